@@ -1,0 +1,76 @@
+#pragma once
+
+// The callbacks through which a host supplies its data and receives the results.
+//
+// Each callback has two forms. The plain form takes the arguments listed here; the _Ex form takes
+// the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
+// called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
+// unchanged. `graph`, `cls` and `iterator` are the host's own handles.
+
+#include "glenvor/records.h"
+
+// clang-format off
+#define KN_HOST_CALLBACKS(X)                                                                        \
+  /* Opens a graph and gives the handle by which the host knows it from then on. */                 \
+  X(Graph_Open, const KN_GraphName& name, void** graph)                                             \
+  /* Fills extent, tolerances, origins and scales. */                                               \
+  X(Graph_Get_Params, void* graph, KN_GraphParams* params)                                          \
+  X(Class_Open, void* graph, const KN_ClassName& name, void** cls)                                  \
+  X(Class_Close, void* cls)                                                                         \
+  X(Class_Flush, void* cls)                                                                         \
+  /* Gives a null-terminated array of writable class names, freed by Graph_Free_Classes. */         \
+  X(Graph_Get_Classes, void* graph, KN_ClassName*** classes)                                        \
+  X(Graph_Close, void* graph)                                                                       \
+  X(Graph_Free_Classes, KN_ClassName** classes)                                                     \
+  /* Frees a feature that Get_Next_Feature gave out. */                                             \
+  X(Feature_Free, KN_Feature* feature)                                                              \
+  /* Iterates over the features that a shape selects. The iterator is released by the host when it  \
+     has answered null, or by Area_Delete_Feature_Iterator when it is abandoned. */                 \
+  X(Area_Get_Feature_Iterator, int32_t* shape, void* cls, KN_RETRIEVAL_TYPE how, void** iterator)   \
+  X(Area_Delete_Feature_Iterator, void* iterator)                                                   \
+  /* Gives the next feature, or null at the end. The engine may change the record. */               \
+  X(Get_Next_Feature, void* iterator, KN_Feature** feature)                                         \
+  X(Table_Get_Feature_Iterator, void* cls, void** iterator)                                         \
+  /* The selection is a null-terminated array of pointers to identifiers. */                        \
+  X(Set_Get_Feature_Iterator, int64_t** selection, void* cls, void** iterator)                      \
+  /* Gives an identifier that no feature of the class has. */                                       \
+  X(Fid_Get_New, void* graph, void* cls, int64_t* fid)                                              \
+  X(ErrorFid_Get, KN_Class* error_class, int32_t class1, int64_t id1, int32_t class2, int64_t id2,  \
+    int32_t rule, int64_t* fid, int64_t* second_id)                                                 \
+  X(ErrorInfo_Get, KN_Class* error_class, int64_t fid, int64_t second_id, int32_t* rule,            \
+    int32_t* class1, int64_t* id1, int32_t* class2, int64_t* id2, int32_t* flag)                    \
+  /* Stores a copy of the feature; the record is used again for the next one. */                    \
+  X(Class_Add_Feature, void* cls, KN_Feature* feature)                                              \
+  X(Class_Update_Feature, void* cls, KN_Feature* feature)                                           \
+  X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
+  X(Class_HasZM, void* cls, int32_t* has_z, int32_t* has_m)                                         \
+  X(Process_Steps_Completed, void* graph, int32_t done, int32_t total)                              \
+  X(Start_Sequence, void* graph, int32_t number, int32_t total)                                     \
+  /* Called with input set before a feature is buffered, without it before a result is stored. */   \
+  X(Transform_Feature, void* cls, bool input, KN_Feature* feature)                                  \
+  /* Memory runs short: KN_OK lets the run go on. */                                                \
+  X(Distress_Report, KN_Status status, void* graph, int32_t done, int32_t total)                    \
+  /* Asked a few times a second: any failure stops the operation. */                                \
+  X(Interrupt_Call, void* graph)                                                                    \
+  X(Progress_Call, void* graph, int32_t step, int32_t steps, int32_t processed, int32_t total)      \
+  X(Graph_Output_Binary_Relation, KN_RelationTupleBuffer* buffer)                                   \
+  X(Graph_Output_DropOut_List, KN_RelationTupleBuffer* buffer)                                      \
+  X(Graph_Output_Tile_Info, void* graph, KN_TILELIST_ACTIONCODE action, int32_t id, int32_t level,  \
+    int32_t tiles_per_side, int32_t column, int32_t row, int32_t parent_id, double xmin,            \
+    double ymin, double xmax, double ymax)
+// clang-format on
+
+// For each callback its two types and its two registration functions:
+//   KN_CB_<name>, KN_Engine_Register_CB_<name>(context, callback)
+//   KN_CB_<name>_Ex, KN_Engine_Register_CB_<name>_Ex(context, callback)
+// A null callback takes the form back. Registering checks nothing and answers KN_OK.
+#define KN_DECLARE_CALLBACK(name, ...)                                                           \
+  using KN_CB_##name = KN_Status (*)(__VA_ARGS__);                                               \
+  using KN_CB_##name##_Ex = KN_Status (*)(void* user, __VA_ARGS__);                              \
+  KN_API KN_Status KN_Engine_Register_CB_##name(void* context, KN_CB_##name callback);           \
+  KN_API KN_Status KN_Engine_Register_CB_##name##_Ex(void* context, KN_CB_##name##_Ex callback);
+KN_HOST_CALLBACKS(KN_DECLARE_CALLBACK)
+#undef KN_DECLARE_CALLBACK
+
+// Takes all callbacks of a context back. The user pointer stays.
+KN_API KN_Status KN_Engine_UnRegister_Callbacks(void* context);

@@ -1,0 +1,56 @@
+#pragma once
+
+// Starting the engine, contexts and their settings, logs.
+
+#include <cstdio>
+
+#include "glenvor/records.h"
+
+// Starts are counted. The last stop closes every context that is still open.
+KN_API KN_Status KN_Engine_Start();
+KN_API KN_Status KN_Engine_Stop();
+
+// A context holds all that the engine keeps for one host: callbacks, open graphs, settings. One
+// thread uses it at a time. {2, 291} before the engine is started; the out pointer is then null.
+KN_API KN_Status KN_Context_Open(void** context);
+KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
+KN_API KN_Status KN_Context_Close(void* context);
+
+// Precision of computed coordinates: options 40, 41 (the default) and 55.
+KN_API void KN_Context_Set_Precision(void* context, KN_OPTION precision);
+KN_API KN_Status KN_Context_Set_ClusterPointTypePreference(void* context, KN_OPTION preference);
+
+// The frame and precision of operations on single shapes.
+KN_API void KN_Context_Set_ContextMbr(void* context, const KN_Mbr* extent);
+KN_API void KN_Context_Set_Params(void* context, const KN_ContextParams* params);
+KN_API void KN_Context_Get_Params(void* context, KN_ContextParams* params);
+
+// The record stays valid, and is refreshed by each call, until the context is closed.
+KN_API void KN_Context_Get_Process_Stats(void* context, KN_ProcessStats** stats);
+
+// Smaller tables at the start: for hosts that run many small operations.
+KN_API void KN_Context_Set_FastFunctionStartup(void* context);
+
+// Which source gives an output vertex its Z, M or identifier. Z takes 1, 3, 4, 5, 7, 8, 9; M and
+// identifiers take 3, 5, 6, 7, 8, 9; the default is 9. Anything else is refused.
+KN_API KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method);
+KN_API KN_Status KN_Context_Set_M_AdjustmentMethod(void* context, int32_t method);
+KN_API KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method);
+
+KN_API void KN_Context_Set_ForceValidateRegionUpdate(void* context, bool force);
+KN_API KN_GEOMETRY_STATUS KN_Context_Get_GeometryStatus(void* context);
+
+KN_API KN_Status KN_Set_ParallelProcessingFactor(void* context, int32_t factor);
+KN_API KN_Status KN_Get_ParallelProcessingFactor(void* context, int32_t* factor);
+
+// Kept for hosts that call them; they change nothing.
+KN_API KN_Status KN_Context_Set_OverlayAllocSize(void* context, int32_t size);
+KN_API KN_Status KN_Context_Set_OverlayPhysicalAllocSize(void* context, int32_t size);
+KN_API KN_Status KN_Initialize_Coordinate_Adaptation(KN_Graph* graph);
+KN_API double KN_X_Adapt(double x);
+KN_API double KN_Y_Adapt(double y);
+
+// Opens the engine log in the temporary folder, emptying it first when `truncate` is set. The
+// stream belongs to the engine.
+KN_API KN_Status KN_LogFile_Open(bool truncate, FILE** stream);
+KN_API void KN_LogFile_Close();

@@ -1,0 +1,229 @@
+#pragma once
+
+// The records that host and engine exchange. Their layout is part of the interface.
+
+#include <cstddef>
+#include <cstdint>
+
+#include "glenvor/status.h"
+
+// Engine records that a host only passes on.
+struct KN_Context;
+struct KN_ClassImage;
+struct KN_MemoryCache;
+struct knfeaturecache;
+struct KN_TileFeatureCache;
+
+// The kind of a class's features.
+enum KN_FTYPE : int32_t {
+  KN_FTYPE_AREA = 7,
+  KN_FTYPE_LINE = 8,
+  KN_FTYPE_POINT = 9,
+  KN_FTYPE_AREA_ERROR = 10,
+  KN_FTYPE_LINE_ERROR = 11,
+  KN_FTYPE_POINT_ERROR = 12,
+};
+
+// Options of the operations. Each function names the ones it takes; 15 asks for its default.
+enum KN_OPTION : int32_t {
+  KN_OPTION_UPDATE = 3,
+  KN_OPTION_UNION = 4,
+  KN_OPTION_SIDE_LEFT = 11,
+  KN_OPTION_SIDE_RIGHT = 12,
+  KN_OPTION_DEFAULT = 15,
+  KN_OPTION_INTERSECTION = 17,
+  KN_OPTION_PLANAR = 34,
+  KN_OPTION_PRECISION_SINGLE = 40,  // 7 significant digits
+  KN_OPTION_PRECISION_DOUBLE = 41,  // 15 significant digits on a grid of at most 10^9 units
+  KN_OPTION_GAPS_KEEP = 42,
+  KN_OPTION_GAPS_FILL = 43,
+  KN_OPTION_PARTS_SINGLE = 44,
+  KN_OPTION_PARTS_MULTI = 45,
+  KN_OPTION_NON_PLANAR = 46,
+  KN_OPTION_CLIP = 47,
+  KN_OPTION_IDENTITY = 48,
+  KN_OPTION_ERASE = 49,
+  KN_OPTION_SYMMETRIC_DIFFERENCE = 51,
+  KN_OPTION_POINT_PREFERENCE_1 = 52,
+  KN_OPTION_POINT_PREFERENCE_2 = 53,
+  KN_OPTION_POINT_PREFERENCE_3 = 54,
+  KN_OPTION_PRECISION_FULL = 55,  // 15 significant digits on a grid of up to 10^15 units
+  KN_OPTION_SIDE_FULL = 66,
+  KN_OPTION_END_FLAT = 67,
+  KN_OPTION_END_ROUND = 68,
+  KN_OPTION_INTEGRATE = 69,
+  KN_OPTION_DO_NOT_INTEGRATE = 70,
+};
+
+// How a feature iterator selects: by the envelope of the shape it is given. A host may answer every
+// value alike, with the features whose envelope meets the shape's.
+enum KN_RETRIEVAL_TYPE : int32_t {
+  KN_RETRIEVAL_ENVELOPE = 3,
+  KN_RETRIEVAL_TILE = 5,
+  KN_RETRIEVAL_VALIDATION = 6,
+};
+
+enum KN_TILELIST_ACTIONCODE : int32_t {
+  KN_TILE_TOP_CREATED = 1,
+  KN_TILE_TAKEN = 3,
+  KN_TILE_CHILD_CREATED = 4,
+  KN_TILE_CHILD_CANCELLED = 5,
+  KN_TILE_PARENT_RESTORED = 6,
+};
+
+enum KN_GEOMETRY_STATUS : int32_t { KN_GEOMETRY_UNKNOWN = 3 };
+
+// A rectangle. Empty while a minimum lies above its maximum.
+struct KN_Mbr {
+  double xmin, ymin, xmax, ymax;
+};
+
+constexpr std::size_t KN_NAME_SIZE = 129;
+
+struct KN_GraphName {
+  char dataset[KN_NAME_SIZE];
+  char graph[KN_NAME_SIZE];
+};
+
+// The host's description of a class.
+struct KN_ClassName {
+  char dataset[KN_NAME_SIZE];
+  char graph[KN_NAME_SIZE];
+  int32_t type;  // 1, 2 areas; 3, 4 lines; 5, 6 points; 10, 11, 12 errors of those
+  char name[136];
+  double weight;       // 0 counts as 1, else 1 to 10
+  uint32_t xy_rank;    // 0 counts as 1, at most 63
+  uint32_t rank;       // 0 not ranked yet, at most 63
+  int32_t shape_type;  // the engine stores 1 (point) or 8 (multipoint) here for point classes
+  int32_t host_word;   // carried along
+};
+
+// The parameters of a graph. The host fills them when the graph is opened; what the comments do not
+// name is the host's own and is carried along.
+struct KN_GraphParams {
+  char host_bytes_1[168];
+  int32_t host_word;
+  char host_bytes_2[92];
+  KN_Mbr extent;        // covers all data of the graph
+  double xy_tolerance;  // above 0
+  double z_tolerance;   // 0: none
+  double further_tolerance;
+  int32_t further[2];
+  char text[136];
+  double m_origin, m_scale;
+  double x_origin, y_origin, z_origin;
+  double xy_scale, z_scale;  // grid units per coordinate unit
+};
+
+// The settings of a context for work on single shapes: KN_GraphParams from its extent on.
+struct KN_ContextParams {
+  KN_Mbr extent;
+  double xy_tolerance;
+  double z_tolerance;
+  double further_tolerance;
+  int32_t further[2];
+  char text[136];
+  double m_origin, m_scale;
+  double x_origin, y_origin, z_origin;
+  double xy_scale, z_scale;
+};
+
+// What the current or last operation of a context has done.
+struct KN_ProcessStats {
+  int32_t steps_total, steps_done;
+  int32_t features_loaded, features_updated, features_added, features_deleted;
+  int32_t further;
+  int32_t segment_estimate;
+};
+
+// An open graph, made by KN_Graph_Open and freed by KN_Graph_Close.
+struct KN_Graph {
+  KN_Context* context;
+  KN_GraphName name;
+  KN_GraphParams params;
+  KN_ClassName** classes;  // null-terminated
+  void* handle;            // the host's
+};
+
+// An open class, made by KN_Class_Open and freed by KN_Class_Close.
+struct KN_Class {
+  KN_Graph* graph;
+  KN_ClassName name;
+  void* handle;  // the host's
+};
+
+// Attribute values by type: 1 int16, 2 int32, 3 float, 4 double, 5 text, 6 blob, 7 time, 11 int64.
+struct KN_Blob {
+  int32_t length;
+  void* bytes;
+};
+
+struct KN_Time {
+  int32_t second, minute, hour, day, month, year, weekday, yearday, daylight_saving;
+};
+
+union KN_AttributeValue {
+  int16_t int16;
+  int32_t int32;
+  float float32;
+  double float64;
+  char* text;
+  KN_Blob* blob;
+  KN_Time* time;
+  int64_t int64;
+};
+
+struct KN_Attribute {
+  char* name;
+  uint32_t type;
+  int64_t width;  // carried along
+  KN_AttributeValue value;
+};
+
+struct KN_AttributeRow {
+  int16_t count;
+  KN_Attribute** attributes;  // null-terminated
+};
+
+// A feature on its way between host and engine. The record frees nothing: shape, rows and parentage
+// belong to whoever made the feature.
+struct KN_PUBLIC KN_Feature {
+  int64_t id = 0;
+  int64_t related_id = 0;
+  int64_t second_id = 0;  // KN_Class_Delete_Feature is called with this one
+  int32_t part = 0;
+  int32_t* shape = nullptr;          // a shape buffer
+  KN_AttributeRow** rows = nullptr;  // null-terminated, may be null
+  int32_t* parentage = nullptr;      // KN_SegmentParentage words, may be null
+
+  virtual ~KN_Feature() = default;
+};
+
+// A batch of relations. Classes count from 1 in the graph's class list.
+struct KN_RelationTuple {
+  int32_t class_a, id_a, class_b, id_b;
+};
+
+struct KN_RelationTupleBuffer {
+  KN_Graph* graph;
+  int32_t count;
+  KN_RelationTuple tuples[100];
+};
+
+static_assert(sizeof(KN_Status) == 8);
+static_assert(sizeof(KN_Mbr) == 32);
+static_assert(sizeof(KN_GraphName) == 258);
+static_assert(offsetof(KN_ClassName, type) == 260 && offsetof(KN_ClassName, name) == 264);
+static_assert(offsetof(KN_ClassName, weight) == 400 && sizeof(KN_ClassName) == 424);
+static_assert(offsetof(KN_GraphParams, host_word) == 168);
+static_assert(offsetof(KN_GraphParams, extent) == 264);
+static_assert(offsetof(KN_GraphParams, text) == 328);
+static_assert(offsetof(KN_GraphParams, m_origin) == 464 && sizeof(KN_GraphParams) == 520);
+static_assert(sizeof(KN_ContextParams) == 256 && sizeof(KN_ProcessStats) == 32);
+static_assert(offsetof(KN_Graph, params) == 272 && offsetof(KN_Graph, classes) == 792);
+static_assert(sizeof(KN_Graph) == 808);
+static_assert(offsetof(KN_Class, handle) == 432 && sizeof(KN_Class) == 440);
+static_assert(sizeof(KN_Attribute) == 32 && offsetof(KN_Attribute, value) == 24);
+static_assert(sizeof(KN_AttributeRow) == 16 && sizeof(KN_Time) == 36 && sizeof(KN_Blob) == 16);
+static_assert(sizeof(KN_Feature) == 64);
+static_assert(sizeof(KN_RelationTupleBuffer) == 1616);

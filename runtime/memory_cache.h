@@ -1,0 +1,31 @@
+#pragma once
+
+// One arena of 32-bit words for the geometry that a large operation assembles, shared by all its
+// tracks. Blocks are handed out first-fit and merge with free neighbours when they return. Blocks
+// are aligned to 4 bytes only: read wider values through load and store helpers.
+
+#include <cstdint>
+
+struct KN_Context;
+struct KN_MemoryCache;
+
+// Null when the machine has too little memory; the operation then works without a cache.
+KN_MemoryCache* KN_MemoryCache_Create(KN_Context* context);
+void KN_MemoryCache_Delete(KN_MemoryCache* cache);
+
+// Sets 128 MB aside on machines that are short of memory; false when nothing was set aside.
+bool KN_MemoryCache_Reserve(KN_MemoryCache& cache);
+
+// Null when no free block is large enough. The tag shows in the printed table.
+int32_t* KN_MemoryCache_Alloc(KN_MemoryCache& cache, int32_t words, int32_t tag);
+
+// Grows or shrinks a block, in place where that is possible. Null leaves the old block as it was.
+int32_t* KN_MemoryCache_Realloc(KN_MemoryCache& cache, void* block, int32_t words, int32_t tag);
+
+// False when the address is not the start of a used block.
+bool KN_MemoryCache_Free(KN_MemoryCache& cache, void* block);
+
+int32_t KN_MemoryCache_Size(const KN_MemoryCache& cache);   // bytes
+int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache);  // a third of that bounds one shape
+
+void KN_MemoryCache_Print_Info(KN_MemoryCache& cache);
