@@ -1,0 +1,68 @@
+#pragma once
+
+// Which features own a segment side, a segment or a vertex: sorted lists of keys with counts.
+
+#include <cstdint>
+
+#include "runtime/record_pool.h"
+
+// A feature inside the processor. The absolute value holds the layer number minus one in bits 26 to
+// 30 and a feature number of 26 bits below; the sign marks the opposite side or orientation.
+// Feature 1 of a layer stands for the outside of its features where the layer has one.
+using OvClassKey = int32_t;
+
+constexpr int32_t kFeatureBits = 26;
+constexpr int32_t kMaxFeature = (1 << kFeatureBits) - 1;
+
+constexpr int32_t ov_key_abs(OvClassKey key) {
+  return key < 0 ? -key : key;
+}
+constexpr int32_t ov_key_layer(OvClassKey key) {
+  return (ov_key_abs(key) >> kFeatureBits) + 1;
+}
+constexpr int32_t ov_key_feature(OvClassKey key) {  // signed
+  const int32_t feature = ov_key_abs(key) & kMaxFeature;
+  return key < 0 ? -feature : feature;
+}
+
+// Forms a key. A feature number above 67,108,863 would name another layer: the host is told, and
+// the run ends with status 151.
+OvClassKey ov_make_key(KN_PoolSet& pools, int32_t layer, int32_t feature);
+
+struct OvClassEntry {
+  OvClassEntry* next;
+  OvClassKey key;
+  uint32_t count_word;  // a signed 31-bit count, and a flag in bit 31 that travels with the entry
+};
+
+// In ascending order of the signed key, each key once. Where a list may be absent it is held by a
+// pointer; an absent list equals only an absent one.
+struct OvClassList {
+  OvClassEntry* first;
+  OvClassEntry* last;
+  bool empty() const { return !first; }
+};
+
+OvClassList* ov_classlist_new(KN_PoolSet& pools);
+void ov_classlist_clear(KN_PoolSet& pools, OvClassList& list);  // releases the entries
+void ov_classlist_free(KN_PoolSet& pools, OvClassList*& list);  // releases all; absent afterwards
+
+// A key that is present stays as it was; a new one has count 1.
+void ov_classlist_insert(KN_PoolSet& pools, OvClassList& list, OvClassKey key);
+
+// The copies replace what the destination held.
+void ov_classlist_copy(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy);
+void ov_classlist_copy_abs(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy);
+void ov_classlist_copy_renumber(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy);
+OvClassList* ov_classlist_clone(KN_PoolSet& pools, const OvClassList* source);  // absent: absent
+
+void ov_classlist_xor(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
+void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
+void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);  // counts add
+void ov_classlist_merge(KN_PoolSet& pools, OvClassList*& a, const OvClassList* b);
+void ov_classlist_reverse_negate(OvClassList& list);
+void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& b);
+void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list);
+void ov_classlist_remove_layer(KN_PoolSet& pools, OvClassList& list, int32_t layer);
+bool ov_classlist_several_features(const OvClassList* list);
+bool ov_classlist_equal(const OvClassList* a, const OvClassList* b);  // keys and counts

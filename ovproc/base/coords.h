@@ -1,0 +1,39 @@
+#pragma once
+
+// Setting up a run's mapping between coordinates and the grid, and checking points against it.
+// Statuses are OvprocStatEnum codes, 0 for success.
+
+#include "ovproc/base/work_area.h"
+
+// An extent in coordinates with its Z and M ranges; a range is empty while its minimum is not below
+// its maximum.
+struct OvExtent {
+  double xmin, ymin, xmax, ymax;
+  double zmin, zmax, mmin, mmax;
+  double z_null;
+};
+
+struct OvCoordParams {
+  double xy_scale, false_x, false_y, z_scale, false_z, m_scale, false_m;
+};
+
+// Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows.
+int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
+                          double xmax, double ymax);
+int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
+                         double null_value);
+int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax);
+
+// The parameters that a false-origin mapping of the extent would have.
+int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params);
+
+// At a false origin below all data, as the host's graph asks, or as the extent asks.
+int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent);
+
+// The ranges in which grid values are valid follow from the rounding mode.
+void ov_coord_set_valid_ranges(OvCoordFrame& frame);
+
+int32_t ov_coord_check_extent(const OvCoordFrame& frame, const OvPoint& p);  // 0, 239, 240
+int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);   // 0, 243, 244
+int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);              // 0, 245
+int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);              // 0, 246

@@ -1,0 +1,37 @@
+#pragma once
+
+// The kinds of records that a processor run takes from its pools.
+
+#include "runtime/record_pool.h"
+
+enum OvPool : int32_t {
+  OV_POOL_GRID_CELLS = 1,  // work pools: released after every crack and cluster pass
+  OV_POOL_GRID_DIRECTORY = 2,
+  OV_POOL_CELL_CHAIN = 3,
+  OV_POOL_SWEEP = 4,
+  OV_POOL_CELL_LIST = 5,
+  OV_POOL_FACE = 6,
+  OV_POOL_HALF_LIST = 7,
+  OV_POOL_CLASS_RECORD = 8,
+  OV_POOL_HALF_SEGMENT = 9,
+  OV_POOL_SEGMENT = 10,
+  OV_POOL_LIST_HEADER = 11,
+  OV_POOL_CLASS_ENTRY = 12,
+  OV_POOL_BONES = 13,
+  OV_POOL_CLUSTER = 14,
+  OV_POOL_ARC = 15,
+  OV_POOL_TRIPLE = 16,
+  OV_POOL_VALUE_CLUSTER = 17,
+  OV_POOL_VERTEX = 18,
+  OV_POOL_VERTEX_ATTR = 19,
+};
+
+// A record of a kind, not cleared. The pool's records are as large as the largest type taken.
+template <class T>
+T* ov_take(KN_PoolSet& pools, OvPool kind) {
+  return static_cast<T*>(KN_RecordPool_Alloc(pools[kind]));
+}
+
+inline void ov_give_back(KN_PoolSet& pools, OvPool kind, void* record) {
+  KN_RecordPool_Free(pools[kind], record);
+}

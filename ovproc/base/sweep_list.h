@@ -1,0 +1,26 @@
+#pragma once
+
+// The segments that cross the current height of a bottom-to-top walk through the store, from left
+// to right. A walk inserts a segment at its first half and removes it at its second; the neighbours
+// in the list are the segments directly beside it.
+
+#include "ovproc/base/segment_store.h"
+
+struct OvSweepNode {
+  OvHalfSegment* half;  // the half by which the segment entered; null on the head
+  uint8_t level;
+};
+
+OvSweepNode* ov_sweep_new_list(OvWorkArea& work);  // the list's head
+void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head);
+
+// Ends the run with 146 or 167 when the place cannot be told: the store is not planar.
+OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half);
+void ov_sweep_remove(OvWorkArea& work, OvSweepNode* node);
+
+// The neighbours, or null past either end.
+OvSweepNode* ov_sweep_left(const OvSweepNode* node);
+OvSweepNode* ov_sweep_right(const OvSweepNode* node);
+
+// Where a stored segment lies from a new one: 1 left, 2 right, 0 cannot be told, 3 contradiction.
+int32_t ov_sweep_compare(const OvCrackSegment& segment, const OvHalfSegment* stored);

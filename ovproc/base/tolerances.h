@@ -1,0 +1,17 @@
+#pragma once
+
+// The run's tolerances on the grid.
+
+#include "ovproc/base/work_area.h"
+
+constexpr double kMinXYGridTolerance = 1.9;
+constexpr double kMinZGridTolerance = 1.5;
+constexpr double kToleranceOfExtent = 0.2;        // a larger share of the extent is refused
+constexpr double kMaxToleranceFactor = 100000.0;  // of the smallest tolerance
+
+// Derives the grid tolerances from the run's external ones; 0, 198, 243 or 244.
+int32_t ov_tol_setup(OvWorkArea& work);
+
+// The smallest and the largest tolerance that an extent allows; 0 or a status.
+int32_t ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);
+int32_t ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);

@@ -1,0 +1,72 @@
+#pragma once
+
+// The whole state of one processor run, or of one parallel track. The driver makes it, hands it to
+// every phase and frees it; phases that fail return a status or throw KN_RunEnd and free nothing.
+
+#include <cstdio>
+
+#include "ovproc/base/param_block.h"
+#include "ovproc/base/segment_store.h"
+#include "ovproc/base/uniform_grid.h"
+#include "runtime/coord_conversion.h"
+#include "runtime/record_pool.h"
+
+// The mapping to the grid, and what is valid on it.
+struct OvCoordFrame {
+  OvCoordConversion mapping;
+  int64_t xy_low = 0, xy_high = 0;
+  int64_t zm_low = 0, zm_high = 0;
+};
+
+// How the readers number and mark what they load.
+struct OvInputSwitches {
+  int32_t points = 0;          // met so far
+  bool own_numbering = false;  // else every vertex of a line gets a serial of its own
+  bool area_result = false;
+  bool coverage_line = false;
+  bool tiled_code = false;
+  bool second_phase = false;
+};
+
+// What the run report says.
+struct OvRunCounts {
+  int32_t iterations = 0;
+  int32_t crack_status = 0;
+  bool split = false, merged = false;
+};
+
+// One statement of a compiled selection expression.
+struct OvStatement {
+  int32_t operation;
+  int32_t layer;
+  uint32_t idl_mask, xdl_mask;
+};
+constexpr int32_t kStatements = 200;  // with the end marker
+
+struct OvOutputState;
+
+struct OvWorkArea {
+  OvParamBlock* params = nullptr;
+  FILE* log = nullptr;  // the engine log or the track's
+  KN_PoolSet pools;
+  OvCoordFrame frame;
+  OvInputSwitches input;
+  OvStore store{};
+  OvUniformGrid grid{};
+  OvStatement program[kStatements]{};
+  OvRunCounts counts;
+  OvOutputState* output = nullptr;  // result channels and sinks, made and freed by the output stage
+
+  OvWorkArea() = default;
+  OvWorkArea(const OvWorkArea&) = delete;
+  OvWorkArea& operator=(const OvWorkArea&) = delete;
+};
+
+// The run's engine context, in whose current channel cache it reads and writes; may be null.
+struct KN_Context;
+inline KN_Context* ov_context(const OvWorkArea& work) {
+  return static_cast<KN_Context*>(work.params->request.HookContext);
+}
+
+// True while this run writes log lines.
+bool ov_logging(const OvWorkArea& work);
