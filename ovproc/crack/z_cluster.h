@@ -1,0 +1,7 @@
+#pragma once
+
+// Brings the Z values that meet at one position together where they lie within the Z tolerance.
+
+#include "ovproc/base/work_area.h"
+
+int32_t ov_zcluster_nodes(OvWorkArea& work);
