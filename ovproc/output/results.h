@@ -1,0 +1,71 @@
+#pragma once
+
+// Result channels: how a run hands its results to the rest of the engine. Each holds records of one
+// kind, numbered 1, 2, 3, ... in the order they are written, and is named by the run's base output
+// root and a suffix:
+//
+//   ".poly" ".reg" ".rte" ".pnt"      features: header, grid vertices, values, reference groups
+//   ".prf" ".arf" ".nrf" ".xprf"      which sources a polygon, line or point comes from
+//   ".tbrf"                           stretches of polygons along the tile frame
+//   ".report"                         one record on the run
+//   ".binrel"                         pairs found by relation and validation passes
+//
+// The geometry of one feature is collected in the lists of its slot before its record is written;
+// writing empties them. All functions answer 0 or a status.
+
+#include "ovproc/base/work_area.h"
+
+constexpr int32_t kFeatureHeaderWords = 10;
+
+// Grid vertices whose X and Y are both OV_GRID_NULL separate the parts of a feature.
+constexpr OvPoint OV_PART_SEPARATOR{OV_GRID_NULL, OV_GRID_NULL};
+
+enum class OvSlot : int32_t { polygon, region, line };
+
+int32_t ov_output_open_polygon_channels(OvWorkArea& work);
+int32_t ov_output_open_region_channel(OvWorkArea& work);
+int32_t ov_output_open_line_channels(OvWorkArea& work);
+int32_t ov_output_open_point_channels(OvWorkArea& work);
+int32_t ov_output_open_binrel(OvWorkArea& work);
+
+// One vertex of a polygon or region. A vertex that leads back to the one before the last removes
+// the spike. `sources` are the features of the segment that leaves the vertex; `new_group` starts a
+// new reference group even when they are the same as before.
+struct OvOutputVertex {
+  OvPoint at;
+  const OvAttrList* values = nullptr;
+  const OvClassList* sources = nullptr;
+  bool new_group = false;
+};
+int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
+                             const OvOutputVertex& vertex);
+
+// One vertex of a line. Vertices that only lengthened a line's end are left out. `tag` is 0 or the
+// number of the source segment, negative at the end of a source line.
+int32_t ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag);
+
+// Starts or ends a feature: the next vertex is its first, or what was collected is dropped.
+void ov_output_start_feature(OvWorkArea& work, OvSlot slot);
+void ov_output_drop_feature(OvWorkArea& work, OvSlot slot);
+
+// Writes what the slot has collected as its next record. `marked` sets a polygon's use counter
+// to 1.
+int32_t ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
+int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
+
+int32_t ov_output_write_prf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
+int32_t ov_output_write_arf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
+int32_t ov_output_write_nrf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
+int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d);
+int32_t ov_output_write_xprf(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d);
+int32_t ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
+                             int64_t upper);
+int32_t ov_output_write_report(OvWorkArea& work);  // from work.counts
+int32_t ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
+                               int32_t extra);
+
+// Counts a use of a source feature in its own class-image record.
+int32_t ov_output_tally_source_record(OvWorkArea& work, int32_t record);
+
+// Frees the lists of all slots. Called by the driver's guard on every way out.
+void ov_output_free_result_lists(OvWorkArea& work);

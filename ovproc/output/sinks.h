@@ -1,0 +1,46 @@
+#pragma once
+
+// Where a run's results go. One result kind is written at a time: its sinks are opened before and
+// closed after it. The plan turns the request's switches, the working code and its markers into the
+// few questions that the writers ask; it is made anew by each opening. 0 or a status.
+
+#include "ovproc/base/work_area.h"
+
+struct OvSinkPlan {
+  // Sinks in use.
+  bool point_shapefile, line_shapefile, area_shapefile, multipoint_shapefile;
+  bool coverage, database, channels;
+  bool cx, pc, px, ct, nx, par, lpr, npr;  // text tables
+  bool arc_refs, coverage_arcs, node_refs, coverage_nodes;
+
+  // What follows from them.
+  bool arcs;      // chains go somewhere
+  bool rings;     // ring vertices go somewhere
+  bool polygons;  // polygons' chains go somewhere
+  bool arc_references;
+  bool node_references;
+  bool database_arcs;
+  bool region_references;
+  bool region_mode;  // polygons become region records without references
+  bool polygon_arcs_as_lines;
+  bool counted_polygons;
+  bool dissolve;
+  bool grid_region_references;
+  bool tile_borders, tile_borders_17;
+  bool separate_universe;
+  bool area_source_check;
+  bool one_sided;  // polygons that lie on one side of their lines
+};
+
+// The plan of the sinks that are open.
+const OvSinkPlan& ov_output_plan(const OvWorkArea& work);
+
+int32_t ov_output_open_areas(OvWorkArea& work);
+int32_t ov_output_open_lines(OvWorkArea& work);
+int32_t ov_output_open_points(OvWorkArea& work);
+int32_t ov_output_close_areas(OvWorkArea& work);
+int32_t ov_output_close_lines(OvWorkArea& work);
+int32_t ov_output_close_points(OvWorkArea& work);
+
+// Closes whatever is still open, without a status: the way out of a failed run.
+void ov_output_abandon_sinks(OvWorkArea& work);

@@ -1,0 +1,24 @@
+#pragma once
+
+// The plain text tables of a result's topology: rows without a header, numbers in fixed columns.
+// Rows go only to tables that are open.
+
+#include "ovproc/base/work_area.h"
+
+struct OvChainRow {
+  int32_t chain, left, right;
+};
+
+void ov_table_cx(OvWorkArea& work, const OvChainRow& chain, const OvVertex& vertex);
+void ov_table_pc(OvWorkArea& work, int32_t polygon, int32_t ring, int32_t chain, int32_t start_node,
+                 int32_t end_node);
+void ov_table_px(OvWorkArea& work, int32_t polygon, int32_t ring, int32_t chain,
+                 int32_t other_polygon, const OvPoint& at);
+void ov_table_ct(OvWorkArea& work, const OvChainRow& chain, int32_t start_node, int32_t end_node);
+void ov_table_par(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
+void ov_table_par(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d);
+void ov_table_lpr(OvWorkArea& work, int32_t chain, int32_t layer, int32_t feature);
+void ov_table_npr(OvWorkArea& work, int32_t node, int32_t layer, int32_t feature);
+
+// Rows written since the result kind was started: ".cx", ".pc", ".px" and ".ct".
+int32_t& ov_table_rows(OvWorkArea& work);
