@@ -4,14 +4,22 @@
 // fields belongs to the part of the engine that its comment names; counters are reset by the
 // operations that use them, settings stay until they are set again.
 
+#include <limits>
+
 #include "glenvor/callbacks.h"
 #include "glenvor/engine.h"
+#include "runtime/buffer_counts.h"
 #include "runtime/coord_conversion.h"
 #include "runtime/ptr_list.h"
 
 struct KN_ChannelCache;
 struct KN_MemoryCache;
 struct knfeaturecache;
+
+// The extent of nothing: whatever is added to it becomes the whole.
+constexpr KN_Mbr KN_EMPTY_EXTENT{
+    std::numeric_limits<double>::max(), std::numeric_limits<double>::max(),
+    std::numeric_limits<double>::lowest(), std::numeric_limits<double>::lowest()};
 
 // Callback k in its plain and its _Ex form.
 struct KN_HostCallbacks {
@@ -79,10 +87,15 @@ struct KN_ContextOutput {
   bool queue_parallel_adds = false;
 };
 
+// Takes a batch of relations or drop-outs into a store of the engine.
+using KN_RelationTaker = KN_Status (*)(void* store, int64_t batch_value,
+                                       const KN_RelationTupleBuffer& batch);
+
 // Where relations go instead of the host.
 struct KN_ContextRelations {
-  void* collector = nullptr;
+  void* collector = nullptr;  // a KN_RelationCollector
   void* store = nullptr;
+  KN_RelationTaker take_relations = nullptr, take_drop_outs = nullptr;  // set with the store
   int64_t batch_value = 0;
 };
 
@@ -93,8 +106,7 @@ struct KN_ContextBuffer {
   bool start_switch = false, end_switch = false;
   double length = 0;
   double values[2] = {};
-  int32_t counters[6] = {};
-  double sums[2] = {};
+  KN_BufferCounts counts;
   int32_t circle_counter = 0;  // under KN_CounterLock
 };
 
@@ -107,6 +119,7 @@ struct KN_ContextValidation {
 
 struct KN_Context {
   KN_PtrList<KN_Graph> graphs;
+  KN_PtrList<KN_Graph> closed_graphs;  // until their last class is closed
   KN_PtrList<KN_Class> classes;
   KN_PtrList<KN_PtrList<KN_ClassName>> class_arrays;  // made by the engine for graph copies
   KN_PtrList<KN_ShapeCell> shapes;
@@ -140,7 +153,8 @@ struct KN_Context {
   KN_Context& operator=(const KN_Context&) = delete;
 };
 
-// Appends an empty graph to the context's open graphs.
+// Appends an empty graph to the context's open graphs, which own it. Throws KN_STATUS 2 or
+// std::bad_alloc.
 KN_Graph* KN_Context_Add_Graph(KN_Context& context);
 
 inline int32_t KN_Context_Nodes_Per_Block(const KN_Context* context) {

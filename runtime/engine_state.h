@@ -11,7 +11,7 @@ struct KN_Context;
 
 struct KN_EngineState {
   std::atomic<int32_t> starts{0};
-  KN_PtrList<KN_Context>* contexts = nullptr;  // null while the engine is stopped
+  KN_PtrList<KN_Context>* contexts = nullptr;  // null until one is opened
   std::atomic<int32_t> active_operations{0};   // logging is off while two or more run
   std::atomic<int32_t> step_offset{0};         // added to reported steps by composite operations
   std::atomic<int32_t> step_total_offset{0};

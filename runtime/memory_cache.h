@@ -6,17 +6,15 @@
 
 #include <cstdint>
 
-struct KN_Context;
 struct KN_MemoryCache;
 
-// Null when the machine has too little memory; the operation then works without a cache.
-KN_MemoryCache* KN_MemoryCache_Create(KN_Context* context);
+// Takes 15 % of the memory that can still be had, at most 2 GB. Null when that is below 360 MB; the
+// operation then works without a cache.
+KN_MemoryCache* KN_MemoryCache_Create();
 void KN_MemoryCache_Delete(KN_MemoryCache* cache);
 
-// Sets 128 MB aside on machines that are short of memory; false when nothing was set aside.
-bool KN_MemoryCache_Reserve(KN_MemoryCache& cache);
-
-// Null when no free block is large enough. The tag shows in the printed table.
+// Null when no free block is large enough, and for less than one word. The tag shows in the printed
+// table.
 int32_t* KN_MemoryCache_Alloc(KN_MemoryCache& cache, int32_t words, int32_t tag);
 
 // Grows or shrinks a block, in place where that is possible. Null leaves the old block as it was.
@@ -28,4 +26,5 @@ bool KN_MemoryCache_Free(KN_MemoryCache& cache, void* block);
 int32_t KN_MemoryCache_Size(const KN_MemoryCache& cache);   // bytes
 int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache);  // a third of that bounds one shape
 
+// To standard output and the engine log: the blocks in address order, and how the cache was used.
 void KN_MemoryCache_Print_Info(KN_MemoryCache& cache);

@@ -34,7 +34,7 @@ struct KN_PtrList {
 // Appends an item; the list owns it once the call returns. Throws KN_STATUS 2 when it cannot grow.
 template <class Item>
 Item* KN_PtrList_Append(KN_PtrList<Item>& list, Item* item) {
-  if (list.count >= list.capacity) {
+  if (list.count > list.capacity) {
     Item** grown = static_cast<Item**>(std::realloc(list.items, 2 * list.capacity * sizeof(Item*)));
     if (!grown) throw KN_STATUS_BOOKKEEPING_MEMORY;
     list.items = grown;

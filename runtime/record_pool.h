@@ -11,7 +11,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
-#include <new>
 
 #include "runtime/status.h"
 
@@ -24,10 +23,10 @@ constexpr int32_t kPoolPollEvery = 4500;      // records between two looks at th
 struct KN_RunMemory {
   double freed = 0;
   double allocated = 0;
-  double in_use = 0;
+  double in_use = 0;  // as of the last allocation
   double peak = 0;
   double virtual_bytes = 0;  // all records' room ever taken; never decreases
-  double limit = 0;
+  double limit = 0;          // rises with what is in use beyond it
   bool out_of_memory = false;
   bool limit_warned = false;
   int32_t poll_countdown = kPoolPollEvery;
@@ -50,12 +49,13 @@ struct KN_RunHooks {
 struct KN_PoolSet;
 
 struct KN_RecordPool {
-  std::byte* cursor = nullptr;  // next fresh record in the newest block
-  std::byte* end = nullptr;
+  std::byte* end = nullptr;   // of the newest block
+  int64_t room = 0;           // bytes before `end` that no record has taken yet
   void* free_list = nullptr;  // linked through the records' first 8 bytes
   int32_t record_size = 0;    // may change between allocations
   int32_t kind = 0;           // 1 to 19
-  void* blocks = nullptr;     // newest first
+  int32_t block_count = 0;
+  void* blocks = nullptr;  // newest first
   KN_PoolSet* set = nullptr;
 };
 
@@ -76,14 +76,17 @@ struct KN_PoolSet {
 // memory, leaves the pools as they are.
 void KN_PoolSet_Create(KN_PoolSet& set, const KN_RunHooks& hooks);
 
-// Gives all blocks of one pool, or of all pools, back. The accounting goes on.
+// Give all blocks of one pool, of the pools that the crack and cluster passes fill, or of all pools
+// back. The accounting goes on, record sizes stay, and the next allocation starts the pool again.
 void KN_RecordPool_Release(KN_RecordPool& pool);
+void KN_PoolSet_Reset_Work_Pools(KN_PoolSet& set);
 void KN_PoolSet_Release(KN_PoolSet& set);
 
 // Asks the distress hook whether the run may go on after `status`; returns only if it may.
 void KN_RecordPool_Warn_Limit(KN_PoolSet& set, int32_t status);
 
-// Counts memory that the run takes outside its pools, with the same warnings as for a new block.
+// Counts memory that the run takes outside its pools, with the same warnings as for a new block;
+// call it before taking the memory. What is given back is added to memory.freed.
 void KN_RunMemory_Count(KN_PoolSet& set, double bytes, int32_t warning = OV_ALLOCATION_LIMIT);
 
 [[noreturn]] void KN_Abnormal_Exit(int32_t status);
@@ -92,26 +95,33 @@ void KN_Memory_Print_Stats(const KN_PoolSet& set);
 
 // The slow ways of the allocation below.
 void KN_RecordPool_Poll(KN_PoolSet& set);
-void* KN_RecordPool_Alloc_Block(KN_RecordPool& pool);
+void* KN_RecordPool_Alloc_Block(KN_RecordPool& pool, int32_t size);
 
+// KN_RecordPool_Alloc hands out a record of the pool's size. KN_RecordPool_Alloc_Fresh passes the
+// free list over, for records of another size than those that may lie there.
 #if defined(__SANITIZE_ADDRESS__)
-// Here each record comes from the heap, so that a stale pointer is caught.
+// Here each record comes from the heap, so that a stale pointer is caught; free lists stay empty.
+void* KN_RecordPool_Alloc_Fresh(KN_RecordPool& pool, int32_t size);
 void* KN_RecordPool_Alloc(KN_RecordPool& pool);
 void KN_RecordPool_Free(KN_RecordPool& pool, void* record);
 #else
-inline void* KN_RecordPool_Alloc(KN_RecordPool& pool) {
+inline void* KN_RecordPool_Alloc_Fresh(KN_RecordPool& pool, int32_t size) {
   if (--pool.set->memory.poll_countdown == 0) [[unlikely]]
     KN_RecordPool_Poll(*pool.set);
-  if (void* record = pool.free_list) {
-    pool.free_list = *static_cast<void**>(record);
-    return record;
-  }
-  if (pool.end - pool.cursor >= pool.record_size) [[likely]] {
-    void* record = pool.cursor;
-    pool.cursor += pool.record_size;
-    return record;
-  }
-  return KN_RecordPool_Alloc_Block(pool);
+  if (pool.room < size) [[unlikely]]
+    return KN_RecordPool_Alloc_Block(pool, size);
+  void* record = pool.end - pool.room;
+  pool.room -= size;
+  return record;
+}
+
+inline void* KN_RecordPool_Alloc(KN_RecordPool& pool) {
+  void* record = pool.free_list;
+  if (!record) return KN_RecordPool_Alloc_Fresh(pool, pool.record_size);
+  if (--pool.set->memory.poll_countdown == 0) [[unlikely]]
+    KN_RecordPool_Poll(*pool.set);
+  pool.free_list = *static_cast<void**>(record);
+  return record;
 }
 
 inline void KN_RecordPool_Free(KN_RecordPool& pool, void* record) {

@@ -1,0 +1,87 @@
+#include "platform/machine.h"
+
+#include <algorithm>
+#include <fstream>
+#include <optional>
+#include <string>
+#include <thread>
+
+namespace {
+
+constexpr double kNoFigure = -1;
+constexpr double kAddressSpace = 0x1p47;
+
+std::optional<MachineMemory> replaced;
+
+// The number after a word of a system file, or its first number when the word is empty.
+double figure(const char* path, const std::string& word) {
+  std::ifstream file(path);
+  std::string read;
+  while (!word.empty() && file >> read && read != word) {
+  }
+  double value = kNoFigure;
+  return file >> value ? value : kNoFigure;
+}
+
+double kilobytes(const char* word) {
+  return std::max(0.0, figure("/proc/meminfo", word)) * 1024;
+}
+
+struct ContainerFiles {
+  const char* limit;
+  const char* usage;
+  const char* statistics;
+  const char* reclaimable;
+};
+
+constexpr ContainerFiles kContainers[] = {
+    {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory.current", "/sys/fs/cgroup/memory.stat",
+     "inactive_file"},
+    {"/sys/fs/cgroup/memory/memory.limit_in_bytes", "/sys/fs/cgroup/memory/memory.usage_in_bytes",
+     "/sys/fs/cgroup/memory/memory.stat", "total_inactive_file"},
+};
+
+// Lowers the figures to a container's limit. File pages that the system can drop at once count as
+// available; swap space does not count, since the container may be kept from it.
+void apply_container_limit(MachineMemory& memory) {
+  for (const ContainerFiles& files : kContainers) {
+    const double limit = figure(files.limit, "");
+    if (limit == kNoFigure || limit >= memory.total_physical) continue;
+    const double used =
+        figure(files.usage, "") - std::max(0.0, figure(files.statistics, files.reclaimable));
+    memory.total_physical = memory.total_page_file = limit;
+    memory.available_physical = std::clamp(limit - used, 0.0, memory.available_physical);
+    memory.available_page_file = memory.available_physical;
+  }
+}
+
+}  // namespace
+
+MachineMemory machine_memory() {
+  if (replaced) return *replaced;
+  MachineMemory memory;
+  memory.total_physical = kilobytes("MemTotal:");
+  memory.available_physical = kilobytes("MemAvailable:");
+  memory.total_page_file = memory.total_physical + kilobytes("SwapTotal:");
+  memory.available_page_file = memory.available_physical + kilobytes("SwapFree:");
+  memory.total_virtual = memory.available_virtual = kAddressSpace;
+  apply_container_limit(memory);
+  return memory;
+}
+
+void machine_memory_replace(const MachineMemory* figures) {
+  replaced = figures ? std::optional(*figures) : std::nullopt;
+}
+
+int32_t machine_processors() {
+  return std::max(1, static_cast<int32_t>(std::thread::hardware_concurrency()));
+}
+
+bool machine_hyper_threading() {
+  std::ifstream file("/proc/cpuinfo");
+  std::string word;
+  while (file >> word) {
+    if (word == "ht") return true;
+  }
+  return false;
+}

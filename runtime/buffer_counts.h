@@ -1,0 +1,29 @@
+#pragma once
+
+// What the runs that draw buffer outlines count. Each run counts for itself; the context adds them
+// up.
+
+#include <cstdint>
+
+struct KN_BufferCounts {
+  int32_t loops = 0;
+  int32_t loops_removed = 0, loop_vertices_removed = 0;
+  int32_t subdivisions = 0;  // of segments too long for the chord height
+
+  // How far the middles of drawn segments lie off the curve: observations, and the sums of
+  // deviations and of squared deviations.
+  int32_t deviations = 0, squared_deviations = 0;
+  double deviation_sum = 0, squared_deviation_sum = 0;
+
+  KN_BufferCounts& operator+=(const KN_BufferCounts& other) {
+    loops += other.loops;
+    loops_removed += other.loops_removed;
+    loop_vertices_removed += other.loop_vertices_removed;
+    subdivisions += other.subdivisions;
+    deviations += other.deviations;
+    squared_deviations += other.squared_deviations;
+    deviation_sum += other.deviation_sum;
+    squared_deviation_sum += other.squared_deviation_sum;
+    return *this;
+  }
+};

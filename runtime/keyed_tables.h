@@ -1,0 +1,189 @@
+#pragma once
+
+// The small tables that several parts of the engine share. All of them keep records with equal
+// keys, unless they say otherwise, and find the newest. Lookups move the table's own position.
+// Adding throws as skip lists do.
+
+#include <memory>
+
+#include "runtime/context.h"
+#include "runtime/coord_conversion.h"
+#include "runtime/skip_list.h"
+
+// ---- Lookups by leading identifiers, on any of these tables
+
+template <class List>
+auto* SkipList_Find_Id(List& list, int32_t id) {
+  return SkipList_Find_Leading(list, id);
+}
+
+template <class List>
+auto* SkipList_Find_Id_Pair(List& list, int32_t id, int32_t second_id) {
+  return SkipList_Find_Leading(list, id, second_id);
+}
+
+// The same for an identifier that must be there; the following records are reached with next().
+template <class List>
+auto* SkipList_Seek_Id(List& list, int32_t id, KN_STATUS absent = KN_STATUS_ID_ABSENT) {
+  auto* found = SkipList_Find_Leading(list, id);
+  if (!found) throw absent;
+  return found;
+}
+
+template <class List>
+auto* SkipList_Seek_Id_B(List& list, int32_t id) {
+  return SkipList_Seek_Id(list, id, KN_STATUS_INDEX_ID_ABSENT);
+}
+
+// ---- Table of 32-byte records keyed by (id, a, b)
+
+struct KN_IdRecord {
+  int32_t id;
+  int32_t word;
+  int64_t a, b;
+  int64_t c;
+};
+
+struct SkipListHandle
+    : SkipList<KN_IdRecord, OrderedBy<&KN_IdRecord::id, &KN_IdRecord::a, &KN_IdRecord::b>> {
+  explicit SkipListHandle(const KN_Context* context = nullptr)
+      : SkipList({}, KN_Context_Nodes_Per_Block(context)) {}
+};
+
+// Adds the record unless one with its key is there.
+void SkipList_Insert_Unique32(SkipListHandle& table, const KN_IdRecord& record);
+
+// Takes the first record of an id out; false when there is none.
+bool SkipList_Remove_Key(SkipListHandle& table, int32_t id);
+
+// The values of the first record of an id; false when there is none. They must fit in 32 bits, else
+// KN_STATUS 369 is thrown.
+bool SkipList_Find_Id_Pair64(SkipListHandle& table, int32_t id, int64_t& a, int64_t& b,
+                             int32_t& word);
+bool SkipList_Find_Id_Value64(SkipListHandle& table, int32_t id, int32_t& a);
+
+// Whether (id, a, b) is there. With b = 0 any record (id, a) will do whose b is not negative.
+bool SkipList_Contains_Id_Pair(SkipListHandle& table, int32_t id, int32_t a, int32_t b);
+
+// ---- Two-way map between the features of an error, or any such key, and a number
+
+struct KN_Tuple {
+  int32_t rule;
+  int32_t class_a;
+  int64_t fid_a;
+  int32_t class_b;
+  int64_t fid_b;
+  int32_t number = 0;
+};
+
+struct KN_TupleMap {
+  SkipList<KN_Tuple, OrderedBy<&KN_Tuple::rule, &KN_Tuple::class_a, &KN_Tuple::fid_a,
+                               &KN_Tuple::class_b, &KN_Tuple::fid_b>>
+      keys;
+  SkipList<KN_Tuple, OrderedBy<&KN_Tuple::number>> numbers;
+};
+
+// Answers the record on the list of numbers.
+KN_Tuple* KN_TupleMap_Insert(KN_TupleMap& map, const KN_Tuple& tuple);
+
+// The number of a key, whose own number does not matter; false and 0 when it is absent.
+bool KN_TupleMap_Find(KN_TupleMap& map, const KN_Tuple& key, int32_t& number);
+
+// ---- Map from one feature identifier to another
+
+struct KN_FidAlias {
+  int64_t key;
+  int64_t value;
+};
+
+struct KN_FidAliasMap : SkipList<KN_FidAlias, OrderedBy<&KN_FidAlias::key>> {};
+
+void KN_FidAliasMap_Insert(KN_FidAliasMap& map, int64_t key, int64_t value);
+KN_FidAlias* KN_FidAliasMap_Find(KN_FidAliasMap& map, int64_t key);  // or null
+
+// Adds the key with what the value stands for in `resolved`, or with the value itself. Follows one
+// step only.
+void KN_FidAliasMap_Insert_Resolved(KN_FidAliasMap& resolved, KN_FidAliasMap& map, int64_t key,
+                                    int64_t value);
+
+// The features of a buffer operation: which input feature each output feature comes from, and which
+// input features have no output.
+struct KN_FidAliasSet {
+  std::unique_ptr<KN_FidAliasMap> previous = std::make_unique<KN_FidAliasMap>();  // last zone
+  std::unique_ptr<KN_FidAliasMap> current = std::make_unique<KN_FidAliasMap>();   // this zone
+  std::unique_ptr<KN_FidAliasMap> inputs = std::make_unique<KN_FidAliasMap>();    // all, value 0
+  std::unique_ptr<KN_FidAliasMap> without_output = std::make_unique<KN_FidAliasMap>();
+};
+
+// Marks the inputs that the previous zone's output comes from with value 1, and adds the others to
+// those without output.
+void KN_FidAliasMap_Collect_Unreferenced(KN_FidAliasSet& set);
+
+// ---- Map from an identifier to a coordinate or a pair of coordinates
+
+struct KN_IdPoint {
+  int32_t id;
+  double x;
+  double y = 0;
+};
+
+struct KN_IdPointMap : SkipList<KN_IdPoint, OrderedBy<&KN_IdPoint::id>> {
+  explicit KN_IdPointMap(const KN_Context* context = nullptr)
+      : SkipList({}, KN_Context_Nodes_Per_Block(context)) {}
+};
+
+void KN_IdPointMap_Add_X(KN_IdPointMap& map, int32_t id, double x);
+void KN_IdPointMap_Add_XY(KN_IdPointMap& map, int32_t id, double x, double y);
+bool KN_IdPointMap_Find(KN_IdPointMap& map, int32_t id, double& x, double& y);
+
+// ---- Line ends and how many meet there
+
+struct KN_PointRecord {
+  int32_t id;
+  int64_t x, y;   // on the grid of the run that counted the ends
+  int64_t count;  // what KN_PointTable_Find_XY answers
+  double world_x, world_y;
+};
+
+struct KN_PointTable
+    : SkipList<KN_PointRecord,
+               OrderedBy<&KN_PointRecord::id, &KN_PointRecord::x, &KN_PointRecord::y>> {};
+
+// The count of the first record whose world coordinates fall on this grid point, or 0. Looks at
+// all.
+int64_t KN_PointTable_Find_XY(const KN_PointTable& table, const OvCoordConversion& conversion,
+                              int64_t x, int64_t y);
+
+// ---- Rings that were written already
+
+struct KN_RingSignature {
+  int64_t first_x, first_y, last_x, last_y;  // on the grid
+  int32_t vertices;
+  double sum_x, sum_y;
+};
+
+struct KN_RingTable
+    : SkipList<KN_RingSignature, OrderedBy<&KN_RingSignature::first_x, &KN_RingSignature::first_y,
+                                           &KN_RingSignature::last_x, &KN_RingSignature::last_y,
+                                           &KN_RingSignature::vertices, &KN_RingSignature::sum_x,
+                                           &KN_RingSignature::sum_y>> {
+  KN_RingTable() : SkipList({}, 100) {}
+};
+
+// ---- Triples, and pairs with a third number and a value; each key once
+
+struct KN_Triple {
+  int32_t a, b, c;
+  int64_t value = 0;
+};
+
+struct KN_TripleTable
+    : SkipList<KN_Triple, OrderedBy<&KN_Triple::a, &KN_Triple::b, &KN_Triple::c>> {};
+struct KN_PairTable : SkipList<KN_Triple, OrderedBy<&KN_Triple::a, &KN_Triple::b>> {};
+
+// Each answers the record of the key, which is added when there is none.
+KN_Triple* SkipList_Find_Or_Add_Triple(KN_TripleTable& table, int32_t a, int32_t b, int32_t c);
+KN_Triple* SkipList_Add_Pair_Value(KN_PairTable& table, int32_t a, int32_t b, int32_t c,
+                                   int64_t value);
+
+KN_Triple* SkipList_Find_Pair24(KN_PairTable& table, int32_t a, int32_t b);  // or null

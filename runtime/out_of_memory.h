@@ -1,0 +1,18 @@
+#pragma once
+
+// Some tables say in the engine log which of them could not grow.
+
+#include <new>
+
+#include "runtime/log.h"
+
+// Runs an insertion. When memory is missing, logs the number of the site and throws KN_STATUS 2.
+template <class Insertion>
+decltype(auto) KN_Insert_At_Site(int32_t site, Insertion&& insertion) {
+  try {
+    return insertion();
+  } catch (const std::bad_alloc&) {
+    if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Out of memory %d\n", site);
+    throw KN_STATUS_BOOKKEEPING_MEMORY;
+  }
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+// Which source features each output element of a processor run came from, and which output elements
+// came from the same ones. Both belong to the request of the run.
+
+#include "runtime/skip_list.h"
+
+struct KN_RefRecord {
+  int32_t element;        // the output element's number
+  int32_t layer;          // input layer
+  int32_t source;         // source feature's number
+  int64_t source_id = 0;  // identifiers at the host, once they are resolved; -1 for none
+  int64_t output_id = 0;
+  int32_t side = 0;
+};
+
+// SkipList_Find_Id gives the first record of an output element.
+struct KN_RefTable
+    : SkipList<KN_RefRecord,
+               OrderedBy<&KN_RefRecord::element, &KN_RefRecord::layer, &KN_RefRecord::source>> {};
+
+// The consecutive references of one output element. Runs with the same sources form a group.
+struct KN_Run {
+  const KN_RefRecord* first;  // null for an empty run
+  int32_t length;
+  const KN_Run* group;  // the group's oldest run, which stands for it
+};
+
+// Shorter runs first, then by the layers and sources of their records, pair by pair.
+struct KN_RunOrder {
+  int operator()(const KN_Run& key, const KN_Run& run) const;
+};
+
+// The runs of a reference table, those of a group next to each other. The table must outlive them.
+struct KN_RunIndex : SkipList<KN_Run, KN_RunOrder> {};
+
+// Adds the run of `length` records that starts with `first`, and joins it to its group.
+void KN_RunIndex_Add(KN_RunIndex& index, const KN_RefRecord* first, int32_t length);
