@@ -4,6 +4,9 @@
 
 #include "glenvor/callbacks.h"
 #include "glenvor/engine.h"
+#include "glenvor/host_data.h"
 #include "glenvor/records.h"
 #include "glenvor/request.h"
+#include "glenvor/shapes.h"
 #include "glenvor/status.h"
+#include "glenvor/tolerance.h"

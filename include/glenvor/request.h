@@ -180,3 +180,9 @@ static_assert(offsetof(OverlayControlData, RuleType) == 6384);
 static_assert(offsetof(OverlayControlData, BufferDistance) == 6608);
 static_assert(offsetof(OverlayControlData, LargestSeamGroup) == 6620);
 static_assert(sizeof(OverlayControlData) == 6624);
+
+// Runs the processor once on a request that the host has built, with sources and sinks of its own.
+// Layers and results that are record channels lie in the current channel cache of the context in
+// HookContext. ClipToTileLayer and the two baseline hooks are overwritten. A request that cannot be
+// read gives {3, 66}, a failed run {3, its status}.
+KN_API KN_Status KN_OVPROC_Overlay(OverlayControlData* request);

@@ -1,0 +1,53 @@
+#pragma once
+
+// Adding a feature to a class image: it is numbered in its kind's identifier map, its shape becomes
+// geometry records, its attributes attribute records. The tables of its kind must be open.
+//
+// While features are added the host is asked now and then whether to go on; its refusal is thrown.
+// A feature that fails leaves behind what it had written so far.
+
+#include <optional>
+
+#include "host/class_image.h"
+
+struct KN_PartIndex;
+
+// The class that a feature comes from.
+struct KN_FeatureClass {
+  int32_t number;  // in the graph's class list, or beyond it
+  int32_t kind;    // of KN_FTYPE
+  double weight;
+  int32_t xy_rank;
+};
+
+// An open class as its graph knows it. Throws the whole status of a lookup that fails.
+KN_FeatureClass KN_Class_Describe(KN_Class& cls);
+
+enum class KN_KeptAttributes {
+  none,       // the geometry alone counts: neither flat Z values nor shape types are remembered
+  first_row,  // in the kind's attribute table, under the feature's number
+  all_rows,   // in the attribute-row table
+};
+
+struct KN_AddOptions {
+  KN_KeptAttributes attributes = KN_KeptAttributes::first_row;
+  int32_t mode = 0;                // kept in the identifier map
+  int32_t values[2] = {};          // kept in every record of a line or area
+  std::optional<uint16_t> zone{};  // for buffers: in every record; leaves out marked parts
+};
+
+// Gives the feature's number. A feature that is added twice keeps its number, and its geometry is
+// there twice. Error features take no options. Answers 0 and adds nothing for an unknown kind.
+int32_t KN_ClassImage_Add_Feature(KN_ClassImage& image, const KN_FeatureClass& cls,
+                                  const KN_Feature& feature, const KN_AddOptions& options = {});
+
+// Adds the geometry of an error under a number that the caller has drawn.
+void KN_ClassImage_Add_Error(KN_ClassImage& image, int32_t kind, int32_t number,
+                             const KN_Feature& feature, double weight);
+
+// For relations, which look at the parts of lines and the points of multipoints one by one. A line
+// is numbered as a point too, and that number counts.
+int32_t KN_ClassImage_Add_Line_Parts(KN_ClassImage& image, const KN_FeatureClass& cls,
+                                     const KN_Feature& feature, KN_PartIndex& index);
+int32_t KN_ClassImage_Add_Point_Parts(KN_ClassImage& image, const KN_FeatureClass& cls,
+                                      const KN_Feature& feature, KN_PartIndex& index);

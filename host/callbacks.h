@@ -1,0 +1,61 @@
+#pragma once
+
+// Calling the host. Every call follows one rule: the plain form of a callback when it is
+// registered, else the _Ex form with the context's user pointer first, else the callback is absent.
+
+#include "runtime/context.h"
+#include "runtime/log.h"
+#include "runtime/profile_clock.h"
+
+// Where a context keeps the two forms of one callback.
+template <class Plain, class Extended>
+struct KN_CallbackSlots {
+  Plain KN_HostCallbacks::*plain;
+  Extended KN_HostCallbacks::*extended;
+};
+
+// KN_Callback::Graph_Open and so on, one for each callback.
+namespace KN_Callback {
+#define KN_CALLBACK_SLOT_PAIR(name, ...)                                   \
+  inline constexpr KN_CallbackSlots<KN_CB_##name, KN_CB_##name##_Ex> name{ \
+      &KN_HostCallbacks::name, &KN_HostCallbacks::name##_Ex};
+KN_HOST_CALLBACKS(KN_CALLBACK_SLOT_PAIR)
+#undef KN_CALLBACK_SLOT_PAIR
+}  // namespace KN_Callback
+
+constexpr KN_Status KN_NO_CALLBACK{KN_KIND_ENGINE, KN_STATUS_NO_CALLBACK};
+
+template <class Plain, class Extended>
+bool KN_Host_Has(const KN_Context& context, KN_CallbackSlots<Plain, Extended> callback) {
+  return context.callbacks.*callback.plain || context.callbacks.*callback.extended;
+}
+
+// KN_OK, the failure that the host answered, or `absent` when it registered neither form.
+template <class Plain, class Extended, class... Args>
+KN_Status KN_Host_Call_Or(KN_Status absent, const KN_Context& context,
+                          KN_CallbackSlots<Plain, Extended> callback, Args&&... args) {
+  const KN_HostCallbacks& forms = context.callbacks;
+  KN_Status status = absent;
+  if (forms.*callback.plain)
+    status = (forms.*callback.plain)(args...);
+  else if (forms.*callback.extended)
+    status = (forms.*callback.extended)(context.user, args...);
+  return status.ok() ? KN_OK : status;
+}
+
+template <class Plain, class Extended, class... Args>
+KN_Status KN_Host_Call(const KN_Context& context, KN_CallbackSlots<Plain, Extended> callback,
+                       Args&&... args) {
+  return KN_Host_Call_Or(KN_NO_CALLBACK, context, callback, args...);
+}
+
+// Runs a call of the host under a profile clock while logging is on. {2, 293}, without the call,
+// when the clock cannot be started. A clock whose call fails runs on.
+template <class Call>
+KN_Status KN_Host_Timed(const char* clock, Call&& call) {
+  const bool timed = KN_Log_Enabled();
+  if (timed && !KN_ProfileClock_Start(clock)) return {KN_KIND_ENGINE, KN_STATUS_PROFILE_CLOCK};
+  const KN_Status status = call();
+  if (timed && status.ok()) KN_ProfileClock_Stop(clock);
+  return status;
+}

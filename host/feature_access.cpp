@@ -1,0 +1,164 @@
+// The road of every feature between host and engine: exported, and used by all operations.
+
+#include "glenvor/host_data.h"
+#include "host/callbacks.h"
+
+namespace {
+
+template <class Body>
+KN_Status with_context(void* context, Body&& body) noexcept {
+  if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_CONTEXT};
+  return KN_Guarded([&] { return body(*static_cast<KN_Context*>(context)); });
+}
+
+template <class Body>
+KN_Status with_class(KN_Class* cls, Body&& body) noexcept {
+  if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
+  return KN_Guarded([&] { return body(*cls->graph->context); });
+}
+
+// A change to a feature: timed, and counted when it succeeds.
+template <class Call>
+KN_Status change(const char* clock, int32_t& changed, Call&& call) {
+  const KN_Status status = KN_Host_Timed(clock, call);
+  if (status.ok()) ++changed;
+  return status;
+}
+
+}  // namespace
+
+// ---- Reading
+
+KN_Status KN_Area_Get_Feature_Iterator(void* context, int32_t* shape, void* cls,
+                                       KN_RETRIEVAL_TYPE how, void** iterator) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Call(c, KN_Callback::Area_Get_Feature_Iterator, shape, cls, how, iterator);
+  });
+}
+
+KN_Status KN_Table_Get_Feature_Iterator(void* context, void* cls, void** iterator) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Timed("kn_callback", [&] {
+      return KN_Host_Call(c, KN_Callback::Table_Get_Feature_Iterator, cls, iterator);
+    });
+  });
+}
+
+KN_Status KN_Set_Get_Feature_Iterator(void* context, int64_t** selection, void* cls,
+                                      void** iterator) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Call(c, KN_Callback::Set_Get_Feature_Iterator, selection, cls, iterator);
+  });
+}
+
+KN_Status KN_Area_Delete_Feature_Iterator(void* context, void* iterator) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Call_Or(KN_OK, c, KN_Callback::Area_Delete_Feature_Iterator, iterator);
+  });
+}
+
+KN_Status KN_Get_Next_Feature(void* context, void* iterator, KN_Feature** feature) {
+  return with_context(context, [&](KN_Context& c) {
+    *feature = nullptr;
+    const KN_Status status = KN_Host_Timed("kn_getfeature", [&] {
+      return KN_Host_Call(c, KN_Callback::Get_Next_Feature, iterator, feature);
+    });
+    if (status.ok() && *feature && !(*feature)->shape)
+      return KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_SHAPE};
+    return status;
+  });
+}
+
+KN_Status KN_Feature_Free(void* context, KN_Feature* feature) {
+  return with_context(
+      context, [&](KN_Context& c) { return KN_Host_Call(c, KN_Callback::Feature_Free, feature); });
+}
+
+// ---- Changing
+
+KN_Status KN_Fid_Get_New(void* context, KN_Class* cls, int64_t* fid) {
+  if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Call(c, KN_Callback::Fid_Get_New, cls->graph->handle, cls->handle, fid);
+  });
+}
+
+KN_Status KN_Class_Add_Feature(KN_Class* cls, KN_Feature* feature) {
+  return with_class(cls, [&](KN_Context& c) {
+    return change("kn_addfeature", c.counts.features_added, [&] {
+      return KN_Host_Call(c, KN_Callback::Class_Add_Feature, cls->handle, feature);
+    });
+  });
+}
+
+KN_Status KN_Class_Update_Feature(KN_Class* cls, KN_Feature* feature) {
+  return with_class(cls, [&](KN_Context& c) {
+    return change("kn_updfeature", c.counts.features_updated, [&] {
+      return KN_Host_Call(c, KN_Callback::Class_Update_Feature, cls->handle, feature);
+    });
+  });
+}
+
+KN_Status KN_Class_Delete_Feature(KN_Class* cls, int64_t fid) {
+  return with_class(cls, [&](KN_Context& c) {
+    return KN_Host_Timed("kn_callback", [&] {
+      return change("kn_delfeature", c.counts.features_deleted, [&] {
+        return KN_Host_Call(c, KN_Callback::Class_Delete_Feature, cls->handle, fid);
+      });
+    });
+  });
+}
+
+KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Feature* feature) {
+  return with_class(cls, [&](KN_Context& c) {
+    if (!KN_Host_Has(c, KN_Callback::Transform_Feature)) return KN_OK;
+    return KN_Host_Timed("kn_tfmfeature", [&] {
+      return KN_Host_Call(c, KN_Callback::Transform_Feature, cls->handle, input, feature);
+    });
+  });
+}
+
+// ---- Classes
+
+KN_Status KN_Class_HasZM(KN_Class* cls, int32_t* has_z, int32_t* has_m) {
+  return with_class(cls, [&](KN_Context& c) {
+    *has_z = *has_m = 0;
+    const KN_Status status = KN_Host_Call(c, KN_Callback::Class_HasZM, cls->handle, has_z, has_m);
+    if (status.ok()) {
+      c.output.has_z = *has_z != 0;
+      c.output.has_m = *has_m != 0;
+    }
+    return status;
+  });
+}
+
+KN_Status KN_Class_Flush(KN_Class* cls) {
+  return with_class(cls, [&](KN_Context& c) {
+    return KN_Host_Timed("kn_callback",
+                         [&] { return KN_Host_Call(c, KN_Callback::Class_Flush, cls->handle); });
+  });
+}
+
+// ---- Error features
+
+KN_Status KN_ErrorFid_Get(void* context, KN_Class* error_class, int32_t class1, int64_t id1,
+                          int32_t class2, int64_t id2, int32_t rule, int64_t* fid,
+                          int64_t* second_id) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Timed("kn_callback", [&] {
+      return KN_Host_Call(c, KN_Callback::ErrorFid_Get, error_class, class1, id1, class2, id2, rule,
+                          fid, second_id);
+    });
+  });
+}
+
+KN_Status KN_ErrorInfo_Get(void* context, KN_Class* error_class, int64_t fid, int64_t second_id,
+                           int32_t* rule, int32_t* class1, int64_t* id1, int32_t* class2,
+                           int64_t* id2, int32_t* flag) {
+  return with_context(context, [&](KN_Context& c) {
+    return KN_Host_Timed("kn_callback", [&] {
+      return KN_Host_Call(c, KN_Callback::ErrorInfo_Get, error_class, fid, second_id, rule, class1,
+                          id1, class2, id2, flag);
+    });
+  });
+}

@@ -1,0 +1,297 @@
+#include "host/graph.h"
+
+#include <algorithm>
+#include <cfenv>
+#include <memory>
+#include <utility>
+
+#include "host/callbacks.h"
+
+namespace {
+
+constexpr KN_Status engine_status(KN_STATUS code) {
+  return {KN_KIND_ENGINE, code};
+}
+
+constexpr uint32_t kHighestRank = 63;
+
+// Opening and closing run host code that may change the floating-point environment before it
+// throws.
+template <class Body>
+KN_Status host_session(Body&& body) noexcept {
+  try {
+    return body();
+  } catch (...) {
+    std::fesetenv(FE_DFL_ENV);
+    return KN_Exception_Status(KN_STATUS_BOOKKEEPING_MEMORY);
+  }
+}
+
+template <class Item>
+Item* append_new(KN_PtrList<Item>& list, std::unique_ptr<Item> item) {
+  KN_PtrList_Append(list, item.get());
+  return item.release();
+}
+
+// The engine's own class list that a graph copy shows; null for a graph whose list is the host's.
+KN_PtrList<KN_ClassName>* own_class_list(const KN_Graph& graph) {
+  for (KN_PtrList<KN_ClassName>* list : graph.context->class_arrays)
+    if (list->items == graph.classes) return list;
+  return nullptr;
+}
+
+bool has_open_class(const KN_Context& context, const KN_Graph* graph) {
+  return std::any_of(context.classes.begin(), context.classes.end(),
+                     [graph](const KN_Class* cls) { return cls->graph == graph; });
+}
+
+// What the host never gave out is not handed back to it: a graph may have been refused half-way.
+KN_Status return_to_host(const KN_Graph& graph) {
+  const KN_Context& context = *graph.context;
+  KN_Status status = KN_OK;
+  if (graph.handle) status = KN_Host_Call(context, KN_Callback::Graph_Close, graph.handle);
+  if (status.ok() && graph.classes)
+    status = KN_Host_Call(context, KN_Callback::Graph_Free_Classes, graph.classes);
+  return status;
+}
+
+}  // namespace
+
+// ---- Graphs
+
+KN_Status KN_Graph_Open(void* handle, const KN_GraphName& name, KN_Graph** graph) {
+  return host_session([&] {
+    if (!handle) return engine_status(KN_STATUS_NULL_CONTEXT);
+    KN_Context& context = *static_cast<KN_Context*>(handle);
+    KN_Graph& opened = *(*graph = KN_Context_Add_Graph(context));
+    opened.context = &context;
+    opened.name = name;
+
+    KN_Status status = KN_Host_Call(context, KN_Callback::Graph_Open, name, &opened.handle);
+    if (status.ok())
+      status = KN_Host_Call(context, KN_Callback::Graph_Get_Params, opened.handle, &opened.params);
+    if (status.ok())
+      status =
+          KN_Host_Call(context, KN_Callback::Graph_Get_Classes, opened.handle, &opened.classes);
+    return status;
+  });
+}
+
+KN_Status KN_Graph_Close(KN_Graph* graph) {
+  return host_session([&] {
+    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+    KN_Context& context = *graph->context;
+    if (!context.graphs.contains(graph)) return engine_status(KN_STATUS_NOT_IN_LIST);
+    if (!own_class_list(*graph)) {
+      const KN_Status status = return_to_host(*graph);
+      if (!status.ok()) return status;
+    }
+    if (has_open_class(context, graph)) {
+      KN_PtrList_Append(context.closed_graphs, graph);
+      KN_PtrList_Detach(context.graphs, graph);
+    } else {
+      KN_PtrList_Remove(context.graphs, graph);
+    }
+    return KN_OK;
+  });
+}
+
+KN_Status KN_Graph_Copy_With_Empty_Class_Array(KN_Graph* graph, KN_Graph** copy) {
+  return KN_Guarded([&] {
+    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+    KN_Context& context = *graph->context;
+    const auto* list =
+        append_new(context.class_arrays, std::make_unique<KN_PtrList<KN_ClassName>>());
+    KN_Graph& made = *(*copy = KN_Context_Add_Graph(context));
+    made = *graph;
+    made.classes = list->items;
+    return KN_OK;
+  });
+}
+
+KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name) {
+  return KN_Guarded([&] {
+    if (!graph || !name) return engine_status(KN_STATUS_NULL_ITEM);
+    if (KN_PtrList<KN_ClassName>* list = own_class_list(*graph)) {
+      append_new(*list, std::make_unique<KN_ClassName>(*name));
+      graph->classes = list->items;
+    }
+    return KN_OK;
+  });
+}
+
+// ---- Classes
+
+KN_Status KN_Class_Open(KN_Graph* graph, const KN_ClassName& name, KN_Class** cls) {
+  return host_session([&] {
+    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+    KN_Context& context = *graph->context;
+    KN_Class& opened = *(*cls = append_new(context.classes,
+                                           std::make_unique<KN_Class>(KN_Class{graph, name, {}})));
+    return KN_Host_Call_Or(engine_status(KN_STATUS_NO_CLASS_OPEN_CALLBACK), context,
+                           KN_Callback::Class_Open, graph->handle, name, &opened.handle);
+  });
+}
+
+KN_Status KN_Class_Close(KN_Class* cls) {
+  return host_session([&] {
+    if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
+    KN_Graph* graph = cls->graph;
+    KN_Context& context = *graph->context;
+    if (cls->handle) {
+      const KN_Status status = KN_Host_Call(context, KN_Callback::Class_Close, cls->handle);
+      if (!status.ok()) return status;
+      cls->handle = nullptr;
+    }
+    KN_PtrList_Remove(context.classes, cls);
+    if (context.closed_graphs.contains(graph) && !has_open_class(context, graph))
+      KN_PtrList_Remove(context.closed_graphs, graph);
+    return KN_OK;
+  });
+}
+
+KN_Status KN_Graph_CloseAllClasses(KN_Graph* graph) {
+  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+  const KN_PtrList<KN_Class>& classes = graph->context->classes;
+  while (classes.size() > 0) {
+    const KN_Status status = KN_Class_Close(*classes.begin());
+    if (!status.ok()) return status;
+  }
+  return KN_OK;
+}
+
+// Closes the classes of one kind, the last one first.
+static KN_Status close_classes(KN_Graph* graph, KN_FTYPE kind) {
+  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+  const KN_PtrList<KN_Class>& classes = graph->context->classes;
+  for (;;) {
+    KN_Class* last = nullptr;
+    for (KN_Class* cls : classes) {
+      KN_FTYPE found;
+      const KN_Status status = KN_Class_Get_FeatureType(cls, &found);
+      if (!status.ok()) return status;
+      if (found == kind) last = cls;
+    }
+    if (!last) return KN_OK;
+    const KN_Status status = KN_Class_Close(last);
+    if (!status.ok()) return status;
+  }
+}
+
+KN_Status KN_Graph_CloseAreaClasses(KN_Graph* graph) {
+  return close_classes(graph, KN_FTYPE_AREA);
+}
+KN_Status KN_Graph_CloseLineClasses(KN_Graph* graph) {
+  return close_classes(graph, KN_FTYPE_LINE);
+}
+KN_Status KN_Graph_ClosePointClasses(KN_Graph* graph) {
+  return close_classes(graph, KN_FTYPE_POINT);
+}
+
+KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
+  if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
+  switch (cls->name.type) {
+    case 1:
+    case 2:
+      *kind = KN_FTYPE_AREA;
+      return KN_OK;
+    case 3:
+    case 4:
+      *kind = KN_FTYPE_LINE;
+      return KN_OK;
+    case 5:
+    case 6:
+      *kind = KN_FTYPE_POINT;
+      return KN_OK;
+    case 10:
+    case 11:
+    case 12:
+      *kind = static_cast<KN_FTYPE>(cls->name.type);
+      return KN_OK;
+    default:
+      return engine_status(KN_STATUS_NO_FEATURE_KIND);
+  }
+}
+
+KN_Status KN_Context_Get_OpenClassArray(KN_Graph* graph, KN_Class*** classes) {
+  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+  *classes = graph->context->classes.items;
+  return KN_OK;
+}
+
+// ---- Class numbers, weights and ranks
+
+std::span<KN_ClassName* const> KN_Graph_Class_List(const KN_Graph& graph) {
+  std::size_t count = 0;
+  while (graph.classes && graph.classes[count]) ++count;
+  return {graph.classes, count};
+}
+
+KN_ClassName* KN_Graph_Class_Entry(const KN_Graph& graph, int32_t number) {
+  const auto list = KN_Graph_Class_List(graph);
+  return number >= 1 && static_cast<std::size_t>(number) <= list.size() ? list[number - 1]
+                                                                        : nullptr;
+}
+
+// The number of the class's first entry that `fits`.
+template <class Fits>
+static KN_Status class_number(const KN_Graph& graph, const KN_Class& cls, int32_t& number,
+                              Fits&& fits) {
+  const KN_ClassName& name = cls.name;
+  if (KN_Text(name.graph) == KN_Text(graph.name.graph) &&
+      KN_Text(name.dataset) == KN_Text(graph.name.dataset)) {
+    const auto list = KN_Graph_Class_List(graph);
+    for (std::size_t i = 0; i < list.size(); ++i) {
+      if (KN_Text(list[i]->name) != KN_Text(name.name) || !fits(*list[i])) continue;
+      number = static_cast<int32_t>(i) + 1;
+      return KN_OK;
+    }
+  }
+  return engine_status(KN_STATUS_CLASS_NOT_IN_GRAPH);
+}
+
+KN_Status KN_Graph_Get_Class_Number(const KN_Graph& graph, const KN_Class& cls, int32_t& number) {
+  return class_number(graph, cls, number, [](const KN_ClassName&) { return true; });
+}
+
+KN_Status KN_Graph_Get_Class_Number_Of_Kind(const KN_Graph& graph, const KN_Class& cls,
+                                            int32_t& number) {
+  return class_number(graph, cls, number,
+                      [&cls](const KN_ClassName& entry) { return entry.type == cls.name.type; });
+}
+
+KN_Status KN_Class_Get_Weight_And_Rank(const KN_Class& cls, double& weight, int32_t& xy_rank) {
+  const KN_ClassName& name = cls.name;
+  if (name.weight != 0 && !(name.weight >= 1 && name.weight <= 10))
+    return engine_status(KN_STATUS_WEIGHT);
+  if (name.xy_rank > kHighestRank || name.rank > kHighestRank) return engine_status(KN_STATUS_RANK);
+  weight = name.weight == 0 ? 1 : name.weight;
+  xy_rank = name.xy_rank == 0 ? 1 : static_cast<int32_t>(name.xy_rank);
+
+  int32_t number;
+  if (cls.graph && name.rank != 0 && KN_Graph_Get_Class_Number(*cls.graph, cls, number).ok()) {
+    KN_ClassName& entry = *cls.graph->classes[number - 1];
+    if (entry.rank == 0) entry.rank = name.rank;
+  }
+  return KN_OK;
+}
+
+KN_Status KN_Graph_Swap_Class_Rank(KN_Graph& graph, const KN_Class& cls, uint32_t rank,
+                                   uint32_t& old_rank) {
+  if (rank > kHighestRank) return engine_status(KN_STATUS_RANK);
+  int32_t number;
+  const KN_Status status = KN_Graph_Get_Class_Number(graph, cls, number);
+  if (status.ok()) old_rank = std::exchange(graph.classes[number - 1]->rank, rank);
+  return status;
+}
+
+void KN_Context_Report_Feature_Counts(const KN_Context& context) {
+  if (context.counts.no_report || !KN_Log_Enabled()) return;
+  const KN_ContextCounts& counts = context.counts;
+  KN_Log_Print_Both("\n");
+  KN_Log_Section(KN_Log_Stream(), "GLENVOR-FEATURE ASSEMBLY");
+  KN_Log_Print_Both("\n  Number of Features Added: %d\n", counts.features_added);
+  KN_Log_Print_Both("  Number of Features Updated: %d\n", counts.features_updated);
+  KN_Log_Print_Both("  Number of Features Deleted: %d\n", counts.features_deleted);
+  KN_Log_Print(stdout, "\n");
+}

@@ -1,0 +1,102 @@
+#include "host/progress.h"
+
+#include "host/callbacks.h"
+#include "host/class_image.h"
+#include "runtime/engine_state.h"
+#include "runtime/locks.h"
+
+void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps) {
+  context.progress.graph = graph;
+  context.progress.steps_total = steps;
+  context.progress.steps_done = 0;
+}
+
+void KN_Progress_Steps_Completed(KN_Context& context, int32_t steps) {
+  KN_Check(KN_Progress_Advance(context, steps));
+}
+
+KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps) {
+  KN_ContextProgress& progress = context.progress;
+  const int32_t done = progress.steps_done += steps;
+  const int32_t total = progress.steps_total;
+  if (done >= total) progress.steps_done = progress.steps_total = 0;
+  if (total <= 0 || !KN_Host_Has(context, KN_Callback::Process_Steps_Completed)) return KN_OK;
+
+  const KN_Status status = KN_Host_Timed("kn_callback", [&] {
+    return KN_Host_Call(context, KN_Callback::Process_Steps_Completed,
+                        KN_Graph_Handle(progress.graph), done, total);
+  });
+  if (status.ok() && KN_Log_Enabled())
+    KN_Log_Print(KN_Log_Stream(),
+                 ".........................\nCompletion: %d/%d\n.........................\n", done,
+                 total);
+  return status;
+}
+
+void KN_Progress_Reset_Sequence(KN_Context& context) {
+  context.progress.sequence = context.progress.sequences_total = 0;
+}
+
+void KN_Progress_Add_Sequences(KN_Context& context, KN_Graph* graph, int32_t sequences) {
+  context.progress.sequences_total += sequences;
+  context.progress.graph = graph;
+}
+
+void KN_Progress_Start_Sequence(KN_Context& context) {
+  const KN_ContextProgress& progress = context.progress;
+  const int32_t number = ++context.progress.sequence;
+  if (number <= 0 || !KN_Host_Has(context, KN_Callback::Start_Sequence)) return;
+  KN_Check(KN_Host_Timed("kn_callback", [&] {
+    return KN_Host_Call(context, KN_Callback::Start_Sequence, KN_Graph_Handle(progress.graph),
+                        number, progress.sequences_total);
+  }));
+  if (KN_Log_Enabled())
+    KN_Log_Print(KN_Log_Stream(), "Sequence: %d/%d >>>\n", number, progress.sequences_total);
+}
+
+void KN_Progress_Reset_Counters(KN_Context& context) {
+  KN_ContextCounts& counts = context.counts;
+  counts.features_loaded = counts.processed = counts.segment_estimate = 0;
+}
+
+void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t steps,
+                             int32_t processed, int32_t total) {
+  KN_Check(KN_Progress_Step(KN_Log_Stream(), image, step, steps, processed, total));
+}
+
+void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_t processed,
+                                   int32_t total) {
+  KN_Check(KN_Progress_Step(log, image, 2, 2, processed, total));
+}
+
+KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, int32_t steps,
+                           int32_t processed, int32_t total) {
+  const KN_Context& context = *image.context;
+  if (!KN_Host_Has(context, KN_Callback::Progress_Call)) return KN_OK;
+  if (KN_Log_Enabled())
+    KN_Log_Print(log,
+                 "+++++++++++++++++++++++++++\nStep %d/%d Processed %d/%d\n"
+                 "+++++++++++++++++++++++++++\n",
+                 step, steps, processed, total);
+
+  const KN_EngineState& engine = KN_EngineState_Get();
+  const KN_LockGuard host(KN_HostLock);
+  return KN_Host_Timed("kn_callback", [&] {
+    return KN_Host_Call(context, KN_Callback::Progress_Call, KN_Graph_Handle(image.graph),
+                        engine.step_offset + step, engine.step_total_offset + steps, processed,
+                        total);
+  });
+}
+
+void KN_Interrupt_Check(const KN_ClassImage& image) {
+  KN_Check(KN_Interrupt_Ask(image));
+}
+
+KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {
+  const KN_Context& context = *image.context;
+  if (!KN_Host_Has(context, KN_Callback::Interrupt_Call)) return KN_OK;
+  const KN_LockGuard host(KN_HostLock);
+  return KN_Host_Timed("kn_interrupt", [&] {
+    return KN_Host_Call(context, KN_Callback::Interrupt_Call, KN_Graph_Handle(image.graph));
+  });
+}

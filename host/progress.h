@@ -1,0 +1,45 @@
+#pragma once
+
+// How an operation tells the host how far it has come, and asks whether to go on. A host that
+// answers with a failure ends the operation: its status is thrown whole.
+
+#include "runtime/context.h"
+
+struct KN_ClassImage;
+
+// Starts a cycle of steps. It ends by itself when all of them are done.
+void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps);
+void KN_Progress_Steps_Completed(KN_Context& context, int32_t steps);
+
+void KN_Progress_Reset_Sequence(KN_Context& context);
+void KN_Progress_Add_Sequences(KN_Context& context, KN_Graph* graph, int32_t sequences);
+void KN_Progress_Start_Sequence(KN_Context& context);
+
+// Forgets the counts of features read and segments made.
+void KN_Progress_Reset_Counters(KN_Context& context);
+
+// How much of one class is processed. Steps count on from those of the enclosing operation. The
+// final step is step 2 of 2 and is logged to a track's own log.
+void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t steps,
+                             int32_t processed, int32_t total);
+void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_t processed,
+                                   int32_t total);
+
+// Lets the host stop the operation. Callers ask at most every 250 ms.
+void KN_Interrupt_Check(const KN_ClassImage& image);
+
+// ---- What the service hooks share with these: the host's answer is returned, not thrown.
+
+// Counts the steps and reports them.
+KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps);
+
+// Reports a step of the image's class, with lines in the given log.
+KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, int32_t steps,
+                           int32_t processed, int32_t total);
+
+KN_Status KN_Interrupt_Ask(const KN_ClassImage& image);
+
+// The host's handle of a graph; null for no graph.
+inline void* KN_Graph_Handle(const KN_Graph* graph) {
+  return graph ? graph->handle : nullptr;
+}

@@ -1,0 +1,69 @@
+#include "host/relation_output.h"
+
+#include "host/callbacks.h"
+#include "host/graph.h"
+#include "runtime/channels.h"
+
+namespace {
+
+// The chunk's own channels lie in slot 1; those of the collector are current only while it writes.
+struct CollectorChannels {
+  KN_Context& context;
+
+  explicit CollectorChannels(KN_Context& context) : context(context) {
+    KN_ChannelCache_Select(context, 2);
+  }
+  ~CollectorChannels() { KN_ChannelCache_Select(context, 1); }
+};
+
+// A record is the batch as it lies in memory, up to its last tuple.
+KN_Status collect(KN_Context& context, KN_RelationChannel& target,
+                  const KN_RelationTupleBuffer& batch) {
+  const CollectorChannels selected(context);
+  KN_ChannelCache& cache = *context.channels.current;
+  const int32_t words = 3 + 4 * batch.count;
+  if (KN_Channel_Begin_Record(cache, target.channel, ++target.records, words) != 1 ||
+      KN_Channel_Write(cache, 1, words, &batch) != 1)
+    throw KN_STATUS_CHANNEL_RECORD;
+  return KN_OK;
+}
+
+void log_relations(const KN_RelationTupleBuffer& batch) {
+  FILE* log = KN_Log_Stream();
+  const KN_Graph& graph = *batch.graph;
+  constexpr int width = KN_NAME_SIZE;
+  KN_Log_Print(log, "Dataset: %.*s, Graph: %.*s\n", width, graph.name.dataset, width,
+               graph.name.graph);
+  int32_t number = 0;
+  for (const KN_ClassName* name : KN_Graph_Class_List(graph))
+    KN_Log_Print(log, "Class Number: %d Class Name: %.*s\n", ++number,
+                 static_cast<int>(sizeof name->name), name->name);
+  for (int32_t i = 0; i < batch.count; ++i) {
+    const KN_RelationTuple& tuple = batch.tuples[i];
+    KN_Log_Print(log, "$-- %d %d %d %d\n", tuple.class_a, tuple.id_a, tuple.class_b, tuple.id_b);
+  }
+}
+
+template <class Callback>
+KN_Status output(KN_Context& context, KN_RelationTupleBuffer& batch, KN_RelationTaker take,
+                 KN_RelationChannel KN_RelationCollector::*channel, Callback callback) {
+  const KN_ContextRelations& relations = context.relations;
+  if (relations.store) return take(relations.store, relations.batch_value, batch);
+  if (auto* collector = static_cast<KN_RelationCollector*>(relations.collector))
+    return collect(*collector->context, collector->*channel, batch);
+  return KN_Host_Timed("kn_callback", [&] { return KN_Host_Call(context, callback, &batch); });
+}
+
+}  // namespace
+
+KN_Status KN_Output_Binary_Relation(KN_Context& context, KN_RelationTupleBuffer& batch) {
+  const KN_ContextRelations& relations = context.relations;
+  if (!relations.store && !relations.collector && KN_Log_Enabled()) log_relations(batch);
+  return output(context, batch, relations.take_relations, &KN_RelationCollector::relations,
+                KN_Callback::Graph_Output_Binary_Relation);
+}
+
+KN_Status KN_Output_DropOut_List(KN_Context& context, KN_RelationTupleBuffer& batch) {
+  return output(context, batch, context.relations.take_drop_outs, &KN_RelationCollector::drop_outs,
+                KN_Callback::Graph_Output_DropOut_List);
+}
