@@ -8,27 +8,42 @@
 // An extent in coordinates with its Z and M ranges; a range is empty while its minimum is not below
 // its maximum.
 struct OvExtent {
-  double xmin, ymin, xmax, ymax;
-  double zmin, zmax, mmin, mmax;
-  double z_null;
+  double xmin = 0, ymin = 0, xmax = 0, ymax = 0;
+  double zmin = 0, zmax = 0, mmin = 0, mmax = 0;
+  double z_null = 0;
 };
 
 struct OvCoordParams {
-  double xy_scale, false_x, false_y, z_scale, false_z, m_scale, false_m;
+  double xy_scale = 0, false_x = 0, false_y = 0;
+  double z_scale = 0, false_z = 0;
+  double m_scale = 0, false_m = 0;
 };
 
-// Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows.
+// The precision kind of an option; 0 for what is no precision option.
+constexpr int32_t ov_precision_kind(KN_OPTION option) {
+  return option == KN_OPTION_PRECISION_SINGLE   ? 1
+         : option == KN_OPTION_PRECISION_DOUBLE ? 2
+         : option == KN_OPTION_PRECISION_FULL   ? 3
+                                                : 0;
+}
+
+// Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows. An empty range
+// gives 88 (X), 89 (Y), 138 (Z) or 141 (M) and leaves the mapping partly set.
 int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
                           double xmax, double ymax);
 int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
                          double null_value);
 int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax);
 
-// The parameters that a false-origin mapping of the extent would have.
+// The parameters that a false-origin mapping of the extent would have; scale 0 for an empty Z or M
+// range.
 int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params);
 
 // At a false origin below all data, as the host's graph asks, or as the extent asks.
 int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent);
+
+// The same for a run without data: runs that continue it find a mapping all the same.
+void ov_coord_setup_empty(OvWorkArea& work);
 
 // The ranges in which grid values are valid follow from the rounding mode.
 void ov_coord_set_valid_ranges(OvCoordFrame& frame);

@@ -3,12 +3,10 @@
 // Points, boxes and orientation on the grid.
 //
 // Signs of cross products decide the order of the segment store and so the topology. They are taken
-// in doubles where those decide surely, and in 128-bit integers where they do not, so that they
-// never contradict each other. Differences of data coordinates stay below 2^54 and their products
-// fit.
+// in 128-bit integers, where they never contradict each other; that is also faster than a test in
+// doubles first. Differences of data coordinates stay below 2^54, so products fit. The frame's
+// limits lie 2^63 apart: never subtract them from each other.
 
-#include <algorithm>
-#include <cmath>
 #include <cstdint>
 
 struct OvPoint {
@@ -18,10 +16,12 @@ struct OvPoint {
 
 struct OvBox {
   int64_t xmin, xmax, ymin, ymax;
+  constexpr bool operator==(const OvBox&) const = default;
 
   constexpr bool meets(const OvBox& other) const {
     return xmax >= other.xmin && xmin <= other.xmax && ymax >= other.ymin && ymin <= other.ymax;
   }
+  constexpr OvBox grown(int64_t by) const { return {xmin - by, xmax + by, ymin - by, ymax + by}; }
 };
 
 // Lower Y first, then lower X.
@@ -31,15 +31,10 @@ constexpr bool ov_point_before(const OvPoint& a, const OvPoint& b) {
 
 // The sign of a * d - b * c for differences of data coordinates.
 inline int ov_cross_sign(int64_t a, int64_t b, int64_t c, int64_t d) {
-  const double left = static_cast<double>(a) * static_cast<double>(d);
-  const double right = static_cast<double>(b) * static_cast<double>(c);
-  const double difference = left - right;
-  // Four roundings of at most half a unit in the last place each stay far below this bound.
-  if (std::fabs(difference) > 1e-15 * (std::fabs(left) + std::fabs(right)))
-    return difference > 0 ? 1 : -1;
   __extension__ using Wide = __int128;
-  const Wide exact = static_cast<Wide>(a) * d - static_cast<Wide>(b) * c;
-  return exact > 0 ? 1 : exact < 0 ? -1 : 0;
+  const Wide left = static_cast<Wide>(a) * d;
+  const Wide right = static_cast<Wide>(b) * c;
+  return (left > right) - (left < right);
 }
 
 // Where P lies from the directed line A to B: 1 left, -1 right, 0 on it.

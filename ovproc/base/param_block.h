@@ -9,6 +9,8 @@
 #include "glenvor/request.h"
 #include "ovproc/base/geometry.h"
 
+struct OvWorkArea;
+
 constexpr int32_t kMaxLayers = 32;
 constexpr int32_t kMaxRules = 50;
 
@@ -56,6 +58,7 @@ struct OvMarkers {
   bool feature_overlay;
   bool point_overlay;
   bool depth_count;  // class records hold coverage counts in place of layer masks
+  bool extra_merge_repel;
   bool second_phase() const {
     return from23 || from24 || from25 || from26 || from27 || from28 || from29;
   }
@@ -84,6 +87,10 @@ struct OvParamBlock {
   double z_tolerance, z_tolerance_grid;
 
   int32_t code;  // working operation code
+  template <class... Codes>
+  constexpr bool code_is(Codes... codes) const {
+    return ((code == codes) || ...);
+  }
   OvMarkers markers;
   int32_t dissolve_mode;  // 0; 1 XDL, 2 IDL, 3 the selected group held no feature
 
@@ -95,7 +102,6 @@ struct OvParamBlock {
   OvOutputs outputs;
   bool single_area_coverage;
   bool rings_needed, rings_wanted;
-  bool extra_merge_repel;
   bool merge_repel_switch, tiled_run;
   bool pre_overlay;
   int32_t point_preference;
@@ -107,6 +113,7 @@ struct OvParamBlock {
   char base_root[256];
 
   // By the input stage.
+  bool no_features;  // nor segments: the driver only opens and closes the sinks
   int32_t precision_kind;
   OvBox extent;  // union of the layers
   OvBox window;  // readers skip what lies outside while filtering is set
@@ -124,5 +131,12 @@ constexpr uint32_t ov_layer_bit(int32_t layer) {
 // Copies and checks a request; 0, or 15, 49, 50, 66, 67, 68 or 69.
 int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params);
 
+// Writes what the run was asked for to its log.
+void Ovproc_Print_Control(const OvWorkArea& work);
+
+// Cuts a layer's source at its dots: name, kind, and for coverages the kind of feature and its
+// subclass. A name alone is a text segment list. 0, or 15, 49 or 50.
 int32_t ov_input_parse_source(const char* spec, OvSource& source);
+
+// The output root for the current result kind, in runs that write several.
 void ov_output_suffix_root(OvParamBlock& params);

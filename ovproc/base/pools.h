@@ -13,11 +13,11 @@ enum OvPool : int32_t {
   OV_POOL_FACE = 6,
   OV_POOL_HALF_LIST = 7,
   OV_POOL_CLASS_RECORD = 8,
-  OV_POOL_HALF_SEGMENT = 9,
+  OV_POOL_HALF_SEGMENT = 9,  // a segment's two halves with its record
   OV_POOL_SEGMENT = 10,
   OV_POOL_LIST_HEADER = 11,
   OV_POOL_CLASS_ENTRY = 12,
-  OV_POOL_BONES = 13,
+  OV_POOL_BONES = 13,  // nodes of the store's index
   OV_POOL_CLUSTER = 14,
   OV_POOL_ARC = 15,
   OV_POOL_TRIPLE = 16,
@@ -25,6 +25,10 @@ enum OvPool : int32_t {
   OV_POOL_VERTEX = 18,
   OV_POOL_VERTEX_ATTR = 19,
 };
+
+// Sets the record sizes of the store's and the lists' pools. Call it once KN_PoolSet_Create has
+// started the run's accounting, before the first record is taken.
+void ov_pools_set_sizes(KN_PoolSet& pools);
 
 // A record of a kind, not cleared. The pool's records are as large as the largest type taken.
 template <class T>
@@ -34,4 +38,11 @@ T* ov_take(KN_PoolSet& pools, OvPool kind) {
 
 inline void ov_give_back(KN_PoolSet& pools, OvPool kind, void* record) {
   KN_RecordPool_Free(pools[kind], record);
+}
+
+// Ends the run because a number of the processor's would grow too large (statuses 150 to 154). The
+// host hears of it first and may choose another status.
+[[noreturn]] inline void ov_end_at_limit(KN_PoolSet& pools, int32_t status) {
+  KN_RecordPool_Warn_Limit(pools, status);
+  KN_Abnormal_Exit(status);
 }

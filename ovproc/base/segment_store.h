@@ -20,15 +20,15 @@
 
 struct OvWorkArea;
 struct OvArc;
-
-constexpr int32_t kStoreLevels = 12;
+struct OvStrip;
+struct OvSweepNode;
 
 struct OvVertex {
   OvPoint at;
   OvVertex* cluster;     // while clustering: chain, ring, then the vertex this one moves to
   OvClassList* classes;  // features that own the point, or absent
   OvAttrList* attrs;     // or absent
-  int32_t number;        // 1, 2, ... in the order of making; 0 on a scratch vertex
+  int32_t number;        // 1, 2, ... in the order of making
   int32_t serial;        // not 0 keeps vertices at one point apart
   float weight;
   int32_t uses;   // segment ends here
@@ -42,48 +42,54 @@ struct OvClassRecord {
   OvClassList left, right;
   OvClassList* self;               // features that the segment itself belongs to, or absent
   uint32_t left_mask, right_mask;  // one bit for each layer, or coverage counts
-  int32_t uses;
+  int32_t uses;                    // segments; 0 while a segment has it unshared
+  bool visited;                    // by passes that handle each record once
 };
-
-struct OvCellEntry;
 
 struct OvSegmentRecord {
   OvClassRecord* classes;
   OvClassList* own;         // or absent
   OvClassList* renumbered;  // line list of validation mode 1, or absent
-  union {
-    OvCellEntry* cells;  // while cracking and clustering: grid cells near the segment
-    OvArc* arc;          // afterwards: the output record, made by the walks
-  };
-  OvSegmentRecord* pieces;  // further records hung here, each with its own list
+  OvArc* arc;               // the output record, made by the walks
+  OvSweepNode* sweep;       // its place in the sweep at hand; null outside
+  OvSegmentRecord* pieces;  // stored segments that the classification dissolved into this one
   uint32_t sequence;        // 1, 2, ... in the order of making, at most 2^28 - 1
   uint32_t number;          // 29 bits, given by the reader
+  uint32_t last_test;       // of the crack pass in which the segment took part
   uint8_t kind;             // 0 to 7; 2 is a point
   bool sequence_flag;       // the line runs from the second half to the first
   bool selected_left, selected_right;
+  bool tile_mark;  // by the tiled line classifications
 };
 
-// A half-segment and its place in the store. Only the store changes links, level and vertex.
+struct OvStoreNode;
+
+// A half-segment. Only the store changes links and vertex; a segment's halves and its record lie
+// side by side.
 struct OvHalfSegment {
   OvHalfSegment* partner;
   OvVertex* vertex;
   OvSegmentRecord* segment;
-  uint8_t level;   // 1 to 12
-  uint8_t half;    // 1 first, 2 second
-  bool head;       // of a band's list
-  bool end_mark;   // the frame's upper ends: the end of every walk
-  bool changed;    // by the crack pass: test the segment again
-  bool end_piece;  // the end of a source line
+  OvStoreNode* leaf;  // where the store's index holds the half
+  uint8_t half;       // 1 first, 2 second
+  bool end_mark;      // the frame's upper ends: the end of every walk
+  bool changed;       // by the crack pass: test the segment again
+  bool part_end;      // the part classes change here
+  bool end_piece;     // the end of a source line
+  uint8_t slot;       // by the store: near where the leaf holds the half
 
   bool is_first() const { return half == 1; }
   const OvPoint& at() const { return vertex->at; }
 };
 
-// One arc of the planar result, hung on its segment during output.
+// One arc of the planar result, hung on its segment by the structure.
 struct OvArc {
-  int32_t left_polygon, right_polygon;
-  int32_t start_node, end_node;
-  int32_t number;
+  int32_t left_polygon = 0, right_polygon = 0;
+  int32_t start_node = 0, end_node = 0;
+  int32_t number = 0;           // 0 until written
+  OvHalfSegment* next[2] = {};  // by the structure: where the rings go on behind the first half,
+                                // which has its polygon on the right, and behind the second
+  OvStrip* strip = nullptr;     // by the structure: what lies right of the segment
 };
 
 // How equal segments merge and which halves the walks pass; set once a run from its working code.
@@ -99,41 +105,47 @@ struct OvStoreRules {
   bool depth_count;
 };
 
+// The counters and the order index of a store. Readers and phases draw numbers from `serial` and
+// `attr_sequence`, the crack pass from `crack_tests`, the cluster pass from `vertices`; all else is
+// the store's own.
 struct OvStore {
-  OvVertex* scratch[2];    // the ends of the segment under construction, first and second half
-  OvClassRecord* current;  // what the next new segment takes
-  int32_t sequence;        // last segment number
-  int32_t halves;          // halves set up in the run
-  int32_t vertices;        // last vertex number
-  int32_t serial;          // runs -1, -2, ... for serials and numbered ends
+  int32_t sequence;  // last segment number
+  int32_t halves;    // halves set up in the run
+  int32_t vertices;  // last vertex number
+  int32_t serial;    // runs -1, -2, ... for serials and numbered ends
   int32_t progress_mark;
+  uint32_t crack_tests;  // made in the run
   bool rank_bias;
   double attr_sequence;  // last position given to a vertex attribute
 
-  // Bands of equal height, each with a list of its own.
-  void* bones;
-  int64_t y_origin, bone_height;
-  int32_t highest_bone, lowest_used, highest_used;
-  int32_t lists;
+  OvStoreNode* root;  // null on an empty store
+  int32_t levels;     // of the index
+  int32_t leaves;
   uint32_t seed;  // of the level generator
-  int32_t top_level;
   OvStoreRules rules;
 };
 
-// One end of a segment to be added.
+// One end of a segment to be added: a stored vertex, or the values for one. An end at a point and
+// serial that the store knows joins the vertex there.
 struct OvEnd {
-  OvPoint at;
+  OvPoint at{};
   int32_t serial = 0;
   double weight = 1;
   int32_t rank = 2;
-  OvClassKey key = 0;           // 0: no class list
-  bool key_flag = false;        // the flag of the key's entry
-  OvAttrList* attrs = nullptr;  // taken over
+  OvClassKey key = 0;                    // 0: none
+  bool key_flag = false;                 // the flag of the key's entry
+  const OvClassList* classes = nullptr;  // copied; in place of a key
+  OvAttrList* attrs = nullptr;           // taken over: null after the call
+  bool part_end = false;
   bool end_piece = false;
+  OvVertex* vertex = nullptr;  // a stored vertex whose uses count this end; what lies above its
+                               // marks is then not read
 };
 
 // What a segment carries, seen along its direction of travel from the first OvEnd to the second.
-// The store turns it where the segment runs against the store order. Lists are copied.
+// Where the segment runs against the store order, the store turns it: sides change places, the keys
+// of the self list change their signs, and the sequence flag is inverted unless it is fixed. Lists
+// are copied.
 struct OvSides {
   uint32_t left_mask = 0, right_mask = 0;
   const OvClassList* left = nullptr;
@@ -143,25 +155,51 @@ struct OvSides {
   uint32_t number = 0;
   uint8_t kind = 0;
   bool sequence_flag = false;
+  bool sequence_fixed = false;
   bool selected_right = false;
 };
 
-void ov_yskip_init_levels(OvWorkArea& work);  // at the start of every run
-void ov_yskip_init_bones(OvWorkArea& work);   // once the run's extent is known
+// Start an empty store: the first sets the level generator of sweep lists and triple sets, at the
+// start of every run; the second empties the index and takes the rules from the run's parameters.
+void ov_yskip_init_levels(OvWorkArea& work);
+void ov_yskip_init_bones(OvWorkArea& work);
 
-OvHalfSegment* ov_yskip_next(OvWorkArea& work, const OvHalfSegment* half);  // null past the end
+// Adds the frame that every store needs before its first segment: two vertical segments at the left
+// and right limits of the grid, both with these sides.
+void ov_store_add_frame(OvWorkArea& work, const OvSides& sides);
+
+// Adds a segment from a to b. Null when it merged into an equal stored one; else its half at a.
+// Either way the vertices now hold the ends' attributes, also for the next segment of a line, which
+// starts at b without any.
+OvHalfSegment* ov_store_add_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const OvSides& sides);
+
+// The same for segments made of stored ones: the sizing of the grid does not count them.
+OvHalfSegment* ov_store_put_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const OvSides& sides);
+
+// A segment taken out of the store, to be put back in pieces or between other vertices. The sides
+// are seen from the first end to the second and stay valid until it is dropped; the vertices keep
+// counting its ends.
+struct OvTakenSegment {
+  OvVertex* vertex[2];  // of the first and of the second half
+  bool end_piece[2];
+  OvSides sides;
+  OvClassRecord* classes;
+  OvClassList* own;
+};
+OvTakenSegment ov_store_take_segment(OvWorkArea& work, OvHalfSegment* half);
+void ov_store_drop_taken(OvWorkArea& work, OvTakenSegment& taken);
+
+// The half beside a half in store order; null past the ends of the store.
+OvHalfSegment* ov_yskip_next(OvWorkArea& work, const OvHalfSegment* half);
 OvHalfSegment* ov_yskip_prev(OvWorkArea& work, const OvHalfSegment* half);
 
-// The first half of the store: the frame's lower left one. Ends the run with 168 on an empty store.
+// The first half of the store, the frame's lower left one, and the first above the frame's lower
+// ends, where walks over the data start. They end the run with 168 on an empty store.
 OvHalfSegment* ov_yskip_first(OvWorkArea& work);
+OvHalfSegment* ov_yskip_first_inside(OvWorkArea& work);
 
-// Store order of two halves that are not both in the store.
+// Whether stored half a comes before stored half b.
 bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b);
-
-// Takes one half in. False when its segment equals a stored one: it is then merged into that one
-// and both new halves and their record are gone.
-bool ov_yskip_insert(OvWorkArea& work, OvHalfSegment* half);
-void ov_yskip_remove(OvWorkArea& work, OvHalfSegment* half);
 
 // Walks: the next half after the given one that passes. They stop at the end mark.
 OvHalfSegment* ov_yskip_next_selected(OvWorkArea& work, OvHalfSegment* half, bool make_arcs);
@@ -173,29 +211,17 @@ OvHalfSegment* ov_yskip_next_paired(OvWorkArea& work, OvHalfSegment* half);
 void ov_yskip_count_vertex_uses(OvWorkArea& work);
 void ov_yskip_print_stats(OvWorkArea& work);
 
-// Adds a segment from a to b. Null when it merged into an equal one; else its half at a. The vertex
-// of the far end keeps the attributes that the next segment of a line starts with.
-OvHalfSegment* ov_store_add_segment(OvWorkArea& work, const OvEnd& a, const OvEnd& b,
-                                    const OvSides& sides);
-
-// The steps of the above, for phases that build segments from stored ones.
-OvHalfSegment* ov_store_new_half(OvWorkArea& work);
-OvSegmentRecord* ov_store_new_record(OvWorkArea& work);
-void ov_store_set_half_segment(OvWorkArea& work, OvHalfSegment* half, OvHalfSegment* partner,
-                               int32_t which, OvSegmentRecord* segment, const OvEnd& end);
-void ov_store_new_segment(OvWorkArea& work, OvSegmentRecord* segment, const OvSides& sides);
-bool ov_store_insert_segment(OvWorkArea& work, OvHalfSegment* first, OvHalfSegment* second);
-
-void ov_store_new_class_record(OvWorkArea& work);
-void ov_store_reset_class_record(OvWorkArea& work);
 bool ov_store_class_records_equal(const OvClassRecord& a, const OvClassRecord& b);
 
-// Before the lists of a stored segment change: gives it a record of its own. Share again
-// afterwards.
+// Before the lists or masks of a stored segment change: gives it a record of its own, whose lists
+// are the old ones. Share again afterwards: it then takes the record of a neighbour with equal
+// lists, or keeps its own.
 void ov_store_unshare_class_record(OvWorkArea& work, OvHalfSegment* half);
 void ov_store_share_class_record(OvWorkArea& work, OvHalfSegment* half);
 
-void ov_store_delete_segment(OvWorkArea& work, OvHalfSegment* half);
+// Gives up the segment's class record for another segment's.
+void ov_store_join_class_record(OvWorkArea& work, OvHalfSegment* half, const OvHalfSegment* other);
+
 void ov_store_dump_segment(OvWorkArea& work, const OvHalfSegment* half);
 void ov_store_equalize_vertices(OvWorkArea& work);
 void ov_store_clear_vertex_weights(OvWorkArea& work);

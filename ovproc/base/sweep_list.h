@@ -2,12 +2,13 @@
 
 // The segments that cross the current height of a bottom-to-top walk through the store, from left
 // to right. A walk inserts a segment at its first half and removes it at its second; the neighbours
-// in the list are the segments directly beside it.
+// in the list are the segments directly beside it. Vertices stay where they are meanwhile.
 
 #include "ovproc/base/segment_store.h"
 
 struct OvSweepNode {
   OvHalfSegment* half;  // the half by which the segment entered; null on the head
+  OvPoint from, to;     // the segment's ends, from that half on
   uint8_t level;
 };
 
@@ -18,7 +19,17 @@ void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head);
 OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half);
 void ov_sweep_remove(OvWorkArea& work, OvSweepNode* node);
 
-// The neighbours, or null past either end.
+// Gives the place of a segment that ends to one that begins at the same vertex.
+inline void ov_sweep_replace(OvSweepNode* node, OvHalfSegment* half) {
+  node->half = half;
+  node->from = half->at();
+  node->to = half->partner->at();
+}
+
+// The same where the place may be another: false, with nothing changed, when the neighbours say so.
+bool ov_sweep_try_replace(OvSweepNode* node, OvHalfSegment* half);
+
+// The neighbours, or null past either end. The one right of the head is the list's first.
 OvSweepNode* ov_sweep_left(const OvSweepNode* node);
 OvSweepNode* ov_sweep_right(const OvSweepNode* node);
 

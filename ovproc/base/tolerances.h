@@ -12,6 +12,7 @@ constexpr double kMaxToleranceFactor = 100000.0;  // of the smallest tolerance
 // Derives the grid tolerances from the run's external ones; 0, 198, 243 or 244.
 int32_t ov_tol_setup(OvWorkArea& work);
 
-// The smallest and the largest tolerance that an extent allows; 0 or a status.
+// The smallest and the largest tolerance that an extent allows; 0 or a status. The smallest one is
+// written with 198, 243 and 244 too.
 int32_t ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);
 int32_t ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);

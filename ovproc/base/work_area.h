@@ -4,10 +4,13 @@
 // every phase and frees it; phases that fail return a status or throw KN_RunEnd and free nothing.
 
 #include <cstdio>
+#include <vector>
 
 #include "ovproc/base/param_block.h"
+#include "ovproc/base/phases.h"
 #include "ovproc/base/segment_store.h"
 #include "ovproc/base/uniform_grid.h"
+#include "runtime/buffer_counts.h"
 #include "runtime/coord_conversion.h"
 #include "runtime/record_pool.h"
 
@@ -35,6 +38,41 @@ struct OvRunCounts {
   bool split = false, merged = false;
 };
 
+// The last numbers given to elements of the result. The structure starts the nodes, the writers the
+// others.
+struct OvNumbers {
+  int32_t nodes = 0, chains = 0, rings = 0, points = 0;
+};
+
+// A ring of a polygon, which lies on its right. It starts with a half-segment and goes on with
+// ov_ring_next (ovproc/structure/structure.h).
+struct OvRing {
+  OvHalfSegment* start;
+  int32_t polygon;
+};
+
+// What the structure found. Its rings are those of the store as it was then.
+struct OvPolygons {
+  std::vector<OvRing> rings;    // by polygon, the outer ring of each first
+  std::vector<OvRing> outside;  // around all polygons, where the outside is selected too
+  int32_t count = 0;            // without the outside
+  int32_t voids = 0;            // closed faces that are not selected
+};
+
+// Labels for region, line and point records, and how many regions there are: later runs go on from
+// them.
+struct OvLabels {
+  int32_t region = 0, line = 0, point = 0;
+  int32_t regions = 0;
+};
+
+// What one run leaves in the context for the next.
+struct OvRunSettings {
+  OvCoordFrame frame;
+  OvUniformGrid grid{};
+  OvLabels labels;
+};
+
 // One statement of a compiled selection expression.
 struct OvStatement {
   int32_t operation;
@@ -55,6 +93,11 @@ struct OvWorkArea {
   OvUniformGrid grid{};
   OvStatement program[kStatements]{};
   OvRunCounts counts;
+  KN_BufferCounts buffer_counts;
+  OvNumbers numbers;
+  OvPolygons polygons;
+  OvLabels labels;
+  const OvPhases* phases = nullptr;  // set by the driver
   OvOutputState* output = nullptr;  // result channels and sinks, made and freed by the output stage
 
   OvWorkArea() = default;
@@ -70,3 +113,6 @@ inline KN_Context* ov_context(const OvWorkArea& work) {
 
 // True while this run writes log lines.
 bool ov_logging(const OvWorkArea& work);
+
+// Starts the accounting of the run's records, with the hooks of its request.
+void ov_start_pools(OvWorkArea& work);

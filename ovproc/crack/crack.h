@@ -28,16 +28,26 @@ int32_t ov_cluster_run(OvWorkArea& work);
 // repels together.
 int32_t ov_cluster_merge_repel_run(OvWorkArea& work);
 
-// How the loop differs between the kinds of runs.
+// How the loop differs between the kinds of runs. It ends once a crack pass finds the segments
+// stable, or after ten iterations. The request's switches for retries apply to all.
 struct OvPlanarOptions {
-  int32_t equalize_after = 6;  // iterations after which ranks no longer count
-  int32_t max_iterations = 10;
-  bool limit_chains = true;   // in the first pass
-  bool refine_grid = false;   // on overflow, where the request allows it
-  bool final_cluster = true;  // one more cluster pass unless the last crack pass was stable
-  // Told after every iteration; not 0 ends the run with that status. May be null.
+  int32_t min_iterations = 2;
+  int32_t patient_iterations = 6;  // after these, passes that only fit ends are good enough ...
+  bool equalizes = true;           // ... and vertices lose their ranks and weights
+  bool limits_chains = true;       // ends or retries when too many segments meet in one cell
+  bool limits_points = false;      // ... also when it would retry and a layer holds points
+  bool refines_grid = false;       // may retry with a finer grid
+  bool repels = true;              // pushes vertices apart, where the run's markers ask for it
+  bool merges_unstable = true;     // clusters once more also after an unstable last crack pass
+  bool logs_status = true;
+  // Told one step after every iteration and at the end what is left of ten. Not 0 ends the run with
+  // that status. May be null.
   int32_t (*progress)(OvWorkArea& work, int32_t steps) = nullptr;
 };
 
-// The whole phase. Leaves the iterations and what they did in work.counts. 0 or a status.
+// The whole phase. Leaves the iterations and what they did in work.counts, and frees what only it
+// needs. 0 or a status.
 int32_t ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options);
+
+// The phase of the small run over the layers' boxes.
+int32_t ov_crack_cluster_boxes(OvWorkArea& work);

@@ -20,23 +20,32 @@ constexpr int32_t kFeatureHeaderWords = 10;
 // Grid vertices whose X and Y are both OV_GRID_NULL separate the parts of a feature.
 constexpr OvPoint OV_PART_SEPARATOR{OV_GRID_NULL, OV_GRID_NULL};
 
-enum class OvSlot : int32_t { polygon, region, line };
+enum class OvSlot : int32_t { polygon, region, line, point };
 
+// Each opens the channel of its features and those of their references; record numbers start anew,
+// except those of regions, which go on from run to run.
 int32_t ov_output_open_polygon_channels(OvWorkArea& work);
 int32_t ov_output_open_region_channel(OvWorkArea& work);
 int32_t ov_output_open_line_channels(OvWorkArea& work);
 int32_t ov_output_open_point_channels(OvWorkArea& work);
 int32_t ov_output_open_binrel(OvWorkArea& work);
 
-// One vertex of a polygon or region. A vertex that leads back to the one before the last removes
-// the spike. `sources` are the features of the segment that leaves the vertex; `new_group` starts a
-// new reference group even when they are the same as before.
+// Gives the number of the run's channel with a suffix, or `failure` when it cannot be opened.
+int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, int32_t failure,
+                               int32_t& channel);
+
+// A vertex of a result. `sources` are the features of the segment that leaves it; `new_group`
+// starts a new reference group even when they are the same as before.
 struct OvOutputVertex {
   OvPoint at;
   const OvAttrList* values = nullptr;
   const OvClassList* sources = nullptr;
   bool new_group = false;
 };
+
+// One vertex of a polygon or region; `new_part` starts a part, the first one too. A vertex that
+// leads back to the one before the last removes the spike. 254 when there is no memory for so many
+// vertices; the feature is then dropped.
 int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
                              const OvOutputVertex& vertex);
 
@@ -44,12 +53,11 @@ int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
 // number of the source segment, negative at the end of a source line.
 int32_t ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag);
 
-// Starts or ends a feature: the next vertex is its first, or what was collected is dropped.
-void ov_output_start_feature(OvWorkArea& work, OvSlot slot);
+// Drops what the slot has collected: the next vertex is the first of a feature.
 void ov_output_drop_feature(OvWorkArea& work, OvSlot slot);
 
-// Writes what the slot has collected as its next record. `marked` sets a polygon's use counter
-// to 1.
+// Writes what the slot has collected as its next record, and empties it. `marked` sets a polygon's
+// use counter to 1.
 int32_t ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
 int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
 
@@ -64,8 +72,8 @@ int32_t ov_output_write_report(OvWorkArea& work);  // from work.counts
 int32_t ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
                                int32_t extra);
 
-// Counts a use of a source feature in its own class-image record.
-int32_t ov_output_tally_source_record(OvWorkArea& work, int32_t record);
+// Uses of source features are counted with ovproc/input/source_tally.h.
 
-// Frees the lists of all slots. Called by the driver's guard on every way out.
+// Closes what is still open and frees all that the output keeps. Called by the driver's guard on
+// every way out.
 void ov_output_free_result_lists(OvWorkArea& work);

@@ -1,8 +1,10 @@
 #pragma once
 
 // Where a run's results go. One result kind is written at a time: its sinks are opened before and
-// closed after it. The plan turns the request's switches, the working code and its markers into the
-// few questions that the writers ask; it is made anew by each opening. 0 or a status.
+// closed after it. Only the slots of lines may stay open while points are written: an opening
+// closes the files and databases of the kind before. The plan turns the request's switches, the
+// working code and its markers into the few questions that the writers ask; it is made anew by each
+// opening. 0 or a status.
 
 #include "ovproc/base/work_area.h"
 
@@ -10,7 +12,7 @@ struct OvSinkPlan {
   // Sinks in use.
   bool point_shapefile, line_shapefile, area_shapefile, multipoint_shapefile;
   bool coverage, database, channels;
-  bool cx, pc, px, ct, nx, par, lpr, npr;  // text tables
+  bool cx, pc, px, ct, par, lpr, npr;  // text tables
   bool arc_refs, coverage_arcs, node_refs, coverage_nodes;
 
   // What follows from them.
@@ -42,5 +44,6 @@ int32_t ov_output_close_areas(OvWorkArea& work);
 int32_t ov_output_close_lines(OvWorkArea& work);
 int32_t ov_output_close_points(OvWorkArea& work);
 
-// Closes whatever is still open, without a status: the way out of a failed run.
+// Closes the files and databases that are still open, without a status: the way out of a failed
+// run.
 void ov_output_abandon_sinks(OvWorkArea& work);

@@ -1,0 +1,284 @@
+#include "ovproc/base/coords.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <cmath>
+
+#include "glenvor/tolerance.h"
+#include "runtime/log.h"
+
+namespace {
+
+// Neither empty nor endless, nor no number at all.
+bool is_range(double range) {
+  return range > 0 && std::isfinite(range);
+}
+
+double whole_log10(double value) {
+  return std::trunc(std::log10(value));
+}
+
+double largest_digits(int32_t precision) {
+  return precision == 3 ? 15 : 9;
+}
+
+// The decimal digits that a range keeps on the grid when its coordinates have `significant` ones.
+double range_digits(double significant, double minimum, double maximum) {
+  return significant - whole_log10(std::max(std::fabs(minimum), std::fabs(maximum))) +
+         whole_log10(maximum - minimum);
+}
+
+// The centred mapping of a Z or M range; false when it is empty. Leaves the grid range to do.
+bool setup_value(OvCoordValue& value, int32_t precision, double minimum, double maximum) {
+  value.minimum = minimum;
+  value.maximum = maximum;
+  const double range = maximum - minimum;
+  if (!is_range(range)) return false;
+  const double digits = std::min(range_digits(15, minimum, maximum), largest_digits(precision));
+  value.present = 1;
+  value.scale = 2 * std::pow(10.0, digits) / range;
+  value.inverse_scale = 1 / value.scale;
+  value.origin = (minimum + maximum) / 2;
+  return true;
+}
+
+template <class IsMissing>
+void set_grid_range(OvCoordValue& value, OvRounding rounding, IsMissing is_missing) {
+  const auto to_grid = [&](double v) {
+    return !value.present || is_missing(v)
+               ? OV_GRID_NULL
+               : ov_coord_to_grid(v, value.origin, value.scale, rounding);
+  };
+  value.grid_minimum = to_grid(value.minimum);
+  value.grid_maximum = to_grid(value.maximum);
+}
+
+void set_z_grid_range(OvCoordConversion& c) {
+  set_grid_range(c.z, c.rounding, [&](double z) { return z == c.z.null_value; });
+}
+void set_m_grid_range(OvCoordConversion& c) {
+  set_grid_range(c.m, c.rounding, [](double m) { return m < OV_NO_VALUE_BELOW; });
+}
+
+void set_extent(OvCoordXY& xy, double xmin, double ymin, double xmax, double ymax) {
+  xy.xmin = xmin;
+  xy.xmax = xmax;
+  xy.ymin = ymin;
+  xy.ymax = ymax;
+}
+
+void set_xy_grid_extent(OvCoordConversion& c) {
+  c.xy.grid_xmin = ov_coord_x_to_grid(c, c.xy.xmin);
+  c.xy.grid_xmax = ov_coord_x_to_grid(c, c.xy.xmax);
+  c.xy.grid_ymin = ov_coord_y_to_grid(c, c.xy.ymin);
+  c.xy.grid_ymax = ov_coord_y_to_grid(c, c.xy.ymax);
+}
+
+int32_t ask_host(const OverlayControlData& request, OvCoordParams& params) {
+  const int32_t status = request.GraphPrecisionHook(
+      request.ProgressImage, &params.xy_scale, &params.false_x, &params.false_y, &params.z_scale,
+      &params.false_z, &params.m_scale, &params.false_m);
+  if (status) return status;
+  return params.xy_scale > 0 ? 0 : OV_GRAPH_XY_SCALE;
+}
+
+OvCoordValue false_origin_value(double scale, double origin, double minimum, double maximum) {
+  OvCoordValue value;
+  value.present = maximum > minimum;
+  value.origin = origin;
+  value.scale = scale;
+  value.inverse_scale = scale != 0 ? 1 / scale : 0;
+  value.minimum = minimum;
+  value.maximum = maximum;
+  return value;
+}
+
+void set_false_origin(OvCoordConversion& c, const OvCoordParams& params, const OvExtent& extent) {
+  c.rounding = OvRounding::false_origin;
+  c.xy.scale = params.xy_scale;
+  c.xy.inverse_scale = 1 / params.xy_scale;
+  c.xy.x_origin = params.false_x;
+  c.xy.y_origin = params.false_y;
+  set_extent(c.xy, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
+  set_xy_grid_extent(c);
+  c.z = false_origin_value(params.z_scale, params.false_z, extent.zmin, extent.zmax);
+  c.m = false_origin_value(params.m_scale, params.false_m, extent.mmin, extent.mmax);
+  c.z.null_value = extent.z_null;
+  set_z_grid_range(c);
+  set_m_grid_range(c);
+}
+
+}  // namespace
+
+int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
+                          double xmax, double ymax) {
+  set_extent(c.xy, xmin, ymin, xmax, ymax);
+  const double width = xmax - xmin, height = ymax - ymin;
+  if (!is_range(width)) return OV_EXTENT_X_EMPTY;
+  if (!is_range(height)) return OV_EXTENT_Y_EMPTY;
+  const double significant = precision == 1 ? 7 : 15;
+  const double digits =
+      std::min({range_digits(significant, xmin, xmax), range_digits(significant, ymin, ymax),
+                largest_digits(precision)});
+  c.xy.scale = 2 * std::pow(10.0, digits) / std::max(width, height);
+  c.xy.inverse_scale = 1 / c.xy.scale;
+  c.xy.x_origin = (xmin + xmax) / 2;
+  c.xy.y_origin = (ymin + ymax) / 2;
+  set_xy_grid_extent(c);
+  return 0;
+}
+
+int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
+                         double null_value) {
+  if (!setup_value(c.z, precision, zmin, zmax)) return OV_EXTENT_Z_EMPTY;
+  c.z.null_value = null_value;
+  set_z_grid_range(c);
+  return 0;
+}
+
+int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax) {
+  if (!setup_value(c.m, precision, mmin, mmax)) return OV_EXTENT_M_EMPTY;
+  set_m_grid_range(c);
+  return 0;
+}
+
+int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params) {
+  OvCoordConversion c;
+  int32_t status =
+      ov_coord_setup_xy(c, precision, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
+  if (!status && extent.zmax > extent.zmin)
+    status = ov_coord_setup_z(c, precision, extent.zmin, extent.zmax, 0);
+  if (!status && extent.mmax > extent.mmin)
+    status = ov_coord_setup_m(c, precision, extent.mmin, extent.mmax);
+  if (status) return status;
+  params = {
+      .xy_scale = c.xy.scale,
+      .false_x = extent.xmin - (extent.xmax - extent.xmin) / 20,
+      .false_y = extent.ymin - (extent.ymax - extent.ymin) / 20,
+      .z_scale = c.z.scale,
+      .false_z = extent.zmin,
+      .m_scale = c.m.scale,
+      .false_m = extent.mmin,
+  };
+  return 0;
+}
+
+int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent) {
+  const OverlayControlData& request = work.params->request;
+  OvCoordParams params;
+  if (request.ZeroTolerance || !request.GraphPrecisionHook) {
+    if (const int32_t status = ov_coord_setup_all(3, extent, params)) return status;
+  } else {
+    if (const int32_t status = ask_host(request, params)) return status;
+    // A tolerance of a few grid units would move vertices by a good part of itself. An extent that
+    // allows no finer grid keeps the host's.
+    const double tolerance = work.params->xy_requested;
+    OvCoordParams finer;
+    if (tolerance > 0 && tolerance * params.xy_scale < 6 && !ov_coord_setup_all(3, extent, finer) &&
+        finer.xy_scale > params.xy_scale) {
+      params.xy_scale = finer.xy_scale;
+      params.false_x = finer.false_x;
+      params.false_y = finer.false_y;
+    }
+  }
+  set_false_origin(work.frame.mapping, params, extent);
+  return 0;
+}
+
+void ov_coord_setup_empty(OvWorkArea& work) {
+  const OverlayControlData& request = work.params->request;
+  const OvCoordParams plain{.xy_scale = 1, .z_scale = 1, .m_scale = 1};
+  OvCoordParams params = plain;
+  if (request.GraphPrecisionHook && ask_host(request, params)) params = plain;
+  set_false_origin(work.frame.mapping, params,
+                   {.xmin = params.false_x,
+                    .ymin = params.false_y,
+                    .xmax = params.false_x,
+                    .ymax = params.false_y,
+                    .z_null = OV_NO_VALUE});
+}
+
+void ov_coord_set_valid_ranges(OvCoordFrame& frame) {
+  const bool centred = frame.mapping.rounding == OvRounding::centred;
+  frame.xy_low = frame.zm_low = centred ? -OV_GRID_LIMIT : 0;
+  frame.xy_high = frame.zm_high = OV_GRID_LIMIT;
+}
+
+int32_t ov_coord_check_extent(const OvCoordFrame& frame, const OvPoint& p) {
+  const OvCoordXY& xy = frame.mapping.xy;
+  const auto report = [&](char axis, int64_t minimum, int64_t maximum) {
+    if (!KN_Log_Enabled()) return;
+    KN_Log_Print_Both("%c coord out of extent at: %" PRId64 " %" PRId64 "\n", axis, p.x, p.y);
+    KN_Log_Print_Both("%cMin: %" PRId64 ", %cMax: %" PRId64 "\n", axis, minimum, axis, maximum);
+  };
+  if (p.x < xy.grid_xmin || p.x > xy.grid_xmax) {
+    report('X', xy.grid_xmin, xy.grid_xmax);
+    return OV_X_OUTSIDE_EXTENT;
+  }
+  if (p.y < xy.grid_ymin || p.y > xy.grid_ymax) {
+    report('Y', xy.grid_ymin, xy.grid_ymax);
+    return OV_Y_OUTSIDE_EXTENT;
+  }
+  return 0;
+}
+
+int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p) {
+  const auto valid = [&](int64_t v) { return v >= frame.xy_low && v <= frame.xy_high; };
+  if (valid(p.x) && valid(p.y)) return 0;
+  const char axis = valid(p.x) ? 'Y' : 'X';
+  if (KN_Log_Enabled()) {
+    KN_Log_Print(stdout, "Bad %c coordinate at: %" PRId64 " %" PRId64 "\n", axis, p.x, p.y);
+    KN_Log_Print_Both("%c coord out of extent at: %f %f\n", axis,
+                      ov_coord_x_from_grid(frame.mapping, p.x),
+                      ov_coord_y_from_grid(frame.mapping, p.y));
+  }
+  return axis == 'X' ? OV_X_OUT_OF_RANGE : OV_Y_OUT_OF_RANGE;
+}
+
+int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z) {
+  if (z == OV_GRID_NULL || (z >= frame.zm_low && z <= frame.zm_high)) return 0;
+  if (KN_Log_Enabled()) {
+    const double value = ov_coord_z_from_grid(frame.mapping, z);
+    KN_Log_Print(stdout, "Bad Z coordinate: %f\n", value);
+    KN_Log_Print(KN_Log_Stream(), "Z coord out of extent: %f\n", value);
+  }
+  return OV_Z_OUT_OF_RANGE;
+}
+
+int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m) {
+  if (m == OV_GRID_NULL || (m >= frame.zm_low && m <= frame.zm_high)) return 0;
+  if (KN_Log_Enabled()) KN_Log_Print_Both("Bad M of %f\n", ov_coord_m_from_grid(frame.mapping, m));
+  return OV_M_OUT_OF_RANGE;
+}
+
+KN_Status KN_GetFenwoldConvParamsFromExtents(KN_OPTION precision, const KN_Mbr* extent, double zmin,
+                                             double zmax, double mmin, double mmax,
+                                             double* xy_scale, double* false_x, double* false_y,
+                                             double* z_scale, double* false_z, double* m_scale,
+                                             double* false_m) {
+  if (!extent || !xy_scale || !false_x || !false_y || !z_scale || !false_z || !m_scale || !false_m)
+    return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
+  const int32_t kind = ov_precision_kind(precision);
+  if (!kind) return {KN_KIND_ENGINE, KN_STATUS_BAD_PRECISION};
+  OvCoordParams params;
+  const int32_t status = ov_coord_setup_all(kind,
+                                            {.xmin = extent->xmin,
+                                             .ymin = extent->ymin,
+                                             .xmax = extent->xmax,
+                                             .ymax = extent->ymax,
+                                             .zmin = zmin,
+                                             .zmax = zmax,
+                                             .mmin = mmin,
+                                             .mmax = mmax,
+                                             .z_null = 0},
+                                            params);
+  if (status) return {KN_KIND_PROCESSOR, status};
+  *xy_scale = params.xy_scale;
+  *false_x = params.false_x;
+  *false_y = params.false_y;
+  *z_scale = params.z_scale;
+  *false_z = params.false_z;
+  *m_scale = params.m_scale;
+  *false_m = params.false_m;
+  return KN_OK;
+}

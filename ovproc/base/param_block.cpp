@@ -1,0 +1,399 @@
+#include "ovproc/base/param_block.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "ovproc/base/work_area.h"
+#include "runtime/log.h"
+
+namespace {
+
+// --- The copy of the request ---
+
+template <std::size_t Size, std::size_t Source>
+void copy_text(char (&copy)[Size], const char (&text)[Source]) {
+  static_assert(Source <= Size);
+  std::memcpy(copy, text, Source);
+}
+
+void terminate_texts(OverlayControlData& request) {
+  const auto terminate = [](char(&text)[KN_NAME_SIZE]) { text[KN_NAME_SIZE - 1] = 0; };
+  for (auto& source : request.InputFile) terminate(source);
+  for (auto& name : request.OutputName) terminate(name);
+  terminate(request.CodeFile);
+  terminate(request.OutputRoot);
+  terminate(request.Dataset);
+  terminate(request.ConnectionFile);
+}
+
+bool copy_request(const OverlayControlData* source, OvParamBlock& params) {
+  if (!source || source->LayerCount < 0 || source->LayerCount > kMaxLayers ||
+      source->RuleTypeCount < 0 || source->RuleTypeCount > kMaxRules)
+    return false;
+  OverlayControlData& request = params.request;
+  request = *source;
+  terminate_texts(request);
+
+  params.layer_count = request.LayerCount;
+  for (int32_t k = 0; k < request.LayerCount; ++k) {
+    OvLayer& layer = params.layers[k];
+    copy_text(layer.source, request.InputFile[k]);
+    layer.weight = request.Weight[k];
+    layer.rank = request.Rank[k];
+    layer.type = static_cast<OvKind>(request.LayerType[k]);
+  }
+  params.xy_requested = params.xy_used = request.Tolerance;
+  params.z_tolerance = request.ZTolerance;
+  copy_text(params.selection, request.CodeFile);
+  copy_text(params.output_root, request.OutputRoot);
+  copy_text(params.base_root, request.OutputRoot);
+
+  params.outputs = {
+      .point_shapefile = request.PointShapeOutput != 0,
+      .line_shapefile = request.LineShapeOutput != 0,
+      .area_shapefile = request.PolygonShapeOutput != 0,
+      .multipoint_shapefile = request.MultipointShapeOutput != 0,
+      .coverage = request.CoverageOutput != 0,
+      .database = request.DatabaseOutput != 0,
+      .channels = request.ChannelOutput != 0,
+      .par = request.PolygonParentageTable != 0,
+      .lpr = request.ChainParentageTable != 0,
+      .npr = request.NodeParentageTable != 0,
+      .cx = request.ChainSidesTable != 0,
+      .pc = request.PolygonChainsTable != 0,
+      .px = request.PolygonAdjacencyTable != 0,
+      .ct = request.ChainTopologyTable != 0,
+      .text_spare = request.TextOutputSpare != 0,
+      .arc_refs = request.ArcRefsOutput != 0,
+      .coverage_arcs = request.CoverageArcTable != 0,
+      .node_refs = request.NodeRefsOutput != 0,
+      .coverage_nodes = request.CoverageNodeTable != 0,
+  };
+  params.rings_wanted = request.NoGaps != 0;
+  params.merge_repel_switch = request.ChunkRun != 0;
+  params.tiled_run = request.TileRun != 0;
+  params.pre_overlay = request.PreOverlay != 0;
+  params.point_preference = request.PointPreference;
+  params.grid_refined = request.UFGridOverload != 0;
+  params.log_run = request.LogSwitch != 0;
+  return true;
+}
+
+// --- The working operation code ---
+
+enum class When { always, tiled, lines_and_areas };
+
+constexpr int32_t kSame = -1;
+
+// A run whose code is one of these takes another code and gets markers.
+struct CodeRule {
+  int32_t codes[6];  // 0 ends the list
+  When when;
+  int32_t becomes;
+  bool OvMarkers::*markers[5];
+};
+
+using M = OvMarkers;
+
+// Applied from top to bottom; each rule sees the code as those before it left it.
+constexpr CodeRule kCodeRules[] = {
+    {{59}, When::always, 40, {&M::point_operation, &M::point_overlay}},
+    {{45}, When::tiled, kSame, {&M::per_feature}},
+    {{49}, When::always, 20, {&M::from49}},
+    {{46}, When::always, 17, {&M::no_crack_cluster}},
+    {{51}, When::always, 17, {&M::depth_count}},
+
+    {{38, 39, 40, 41, 42, 43}, When::always, kSame, {&M::point_operation, &M::point_overlay}},
+    {{34}, When::always, 17, {&M::extra_merge_repel}},
+    {{35}, When::always, 17, {&M::no_crack_cluster}},
+    {{33}, When::always, 18, {&M::from33}},
+    {{7}, When::always, 13, {&M::no_crack_cluster}},
+    {{13, 14}, When::always, kSame, {&M::lines_with_areas}},
+    {{15}, When::always, 0, {&M::from15}},
+    {{21, 31}, When::always, kSame, {&M::extra_merge_repel}},
+    {{22},
+     When::always,
+     21,
+     {&M::extra_merge_repel, &M::from22_62, &M::lines_with_areas, &M::feature_overlay,
+      &M::point_operation}},
+
+    {{62}, When::always, 20, {&M::from22_62, &M::feature_overlay, &M::point_operation}},
+    {{23}, When::always, 18, {&M::from23, &M::lines_with_areas}},
+    {{24}, When::always, 20, {&M::from24}},
+    {{25}, When::always, 0, {&M::from25}},
+    {{26}, When::always, 0, {&M::from26, &M::feature_overlay}},
+    {{27}, When::always, 17, {&M::from27, &M::lines_with_areas, &M::feature_overlay}},
+    {{28}, When::always, 0, {&M::from28, &M::point_operation}},
+    {{29}, When::always, 18, {&M::from29}},
+    {{12}, When::always, 0, {}},
+
+    {{44, 17, 19}, When::always, kSame, {&M::feature_overlay}},
+    {{30, 31, 38, 39}, When::always, kSame, {&M::feature_overlay}},
+    {{17, 30, 31, 38, 39},
+     When::lines_and_areas,
+     kSame,
+     {&M::lines_with_areas, &M::lines_with_areas_split}},
+    {{19}, When::lines_and_areas, 17, {&M::lines_with_areas}},
+
+    {{31}, When::always, kSame, {&M::lines_with_areas, &M::lines_with_areas_split}},
+    {{36}, When::always, kSame, {&M::lines_with_areas}},
+    {{8, 18, 20, 37}, When::always, kSame, {&M::feature_overlay}},
+    {{8, 18, 37}, When::lines_and_areas, kSame, {&M::lines_with_areas_split}},
+    {{20}, When::lines_and_areas, 18, {}},
+
+    {{47}, When::always, 17, {&M::feature_overlay, &M::from47}},
+    {{48}, When::always, 18, {&M::feature_overlay}},
+};
+
+struct LayerTypes {
+  int32_t lowest = 3, highest = 1;
+};
+
+LayerTypes layer_types(const OvParamBlock& params) {
+  LayerTypes types;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    types.lowest = std::min(types.lowest, static_cast<int32_t>(params.layers[k].type));
+    types.highest = std::max(types.highest, static_cast<int32_t>(params.layers[k].type));
+  }
+  return types;
+}
+
+void normalise_code(OvParamBlock& params, const LayerTypes& types) {
+  const OverlayControlData& request = params.request;
+  OvMarkers& markers = params.markers;
+  const bool holds[] = {true, params.tiled_run, types.lowest == 2 && types.highest == 3};
+  params.code = request.OperationCode;
+  for (const CodeRule& rule : kCodeRules) {
+    const bool named = params.code > 0 && std::ranges::count(rule.codes, params.code);
+    if (!named || !holds[static_cast<int>(rule.when)]) continue;
+    for (bool OvMarkers::*marker : rule.markers)
+      if (marker) markers.*marker = true;
+    if (rule.becomes != kSame) params.code = rule.becomes;
+  }
+
+  if (request.OperationCode == 22) {
+    markers.no_crack_cluster = types.lowest != 1;
+    const int32_t* rules = request.RuleType;
+    markers.rule_39_40 = std::any_of(rules, rules + request.RuleTypeCount,
+                                     [](int32_t rule) { return rule == 39 || rule == 40; });
+  }
+  if (request.OperationCode == 12) {
+    if (std::strstr(params.selection, "XDL")) params.dissolve_mode = 1;
+    if (std::strstr(params.selection, "IDL")) params.dissolve_mode = 2;
+  }
+  if (params.merge_repel_switch) markers.extra_merge_repel = true;
+}
+
+// --- Operation 1 ---
+
+// It builds polygons from the lines of one coverage and the labels of another; the lines come
+// first.
+int32_t check_label_transfer(OvParamBlock& params) {
+  if (params.selection[0]) return OV_REQUEST_SELECTION;
+  if (params.layer_count != 2) return OV_REQUEST_LAYERS;
+  OvLayer &a = params.layers[0], &b = params.layers[1];
+  for (const OvLayer* layer : {&a, &b}) {
+    OvSource source;
+    if (const int32_t status = ov_input_parse_source(layer->source, source)) return status;
+    if (source.kind != OvSourceKind::coverage) return OV_REQUEST_NEEDS_COVERAGE;
+  }
+  if (!params.outputs.coverage) return OV_REQUEST_NEEDS_COVERAGE;
+  if (a.type == OvKind::line && b.type == OvKind::point) return 0;
+  if (a.type != OvKind::point || b.type != OvKind::line) return OV_REQUEST_LAYER_TYPES;
+  std::swap(a, b);
+  std::swap(a.rank, b.rank);  // ranks stay in place
+  return 0;
+}
+
+// --- Result kinds ---
+
+void add_result(OvParamBlock& params, int32_t type) {
+  if (type == 1) params.point_result = true;
+  if (type == 2) params.line_result = true;
+  if (type == 3) params.area_result = true;
+}
+
+void choose_results(OvParamBlock& params, const LayerTypes& types) {
+  const OverlayControlData& request = params.request;
+  OvMarkers& markers = params.markers;
+  const bool points = !request.NoPointResults, lines = !request.NoLineResults;
+
+  if ((params.code_is(9, 36, 37, 40, 41) || markers.from22_62) && request.ValidationMode != 3)
+    markers.per_feature = true;
+
+  if (markers.from23 || (request.OperationCode == 59 && lines)) params.line_result = true;
+  if (params.code_is(0, 2, 8, 9, 11, 17, 18, 30, 38, 39, 41, 42, 43) ||
+      (params.code_is(40) && points))
+    add_result(params, types.lowest);
+  if (params.code_is(31) || (params.code_is(36, 37) && points)) params.point_result = true;
+  if (params.code_is(31, 37) || (params.code_is(36) && lines)) params.line_result = true;
+  if ((params.code_is(1) && types.lowest == 1) || params.code_is(3, 60)) params.area_result = true;
+  if (params.code_is(4, 10, 32, 44, 45, 63, 64) && types.lowest < 3) {
+    params.area_result = true;
+    markers.points_after_areas = types.lowest == 1;
+  }
+  if (params.code_is(32)) markers.feature_overlay = true;
+  if (params.code_is(14)) add_result(params, types.highest);
+  if (params.code_is(13) && types.lowest < 3) params.line_result = markers.extra_merge_repel = true;
+  if (params.code_is(5, 21))
+    for (int32_t k = 0; k < params.layer_count; ++k) {
+      const auto type = static_cast<int32_t>(params.layers[k].type);
+      add_result(params, type == 1 || type == 2 ? type : 3);
+    }
+  if (markers.from22_62) {
+    if (request.ValidateSwitch3 || request.ValidationMode == 3) params.point_result = true;
+    if (request.ValidateSwitch2) params.line_result = true;
+    params.area_result = false;
+  }
+}
+
+OvKind current_result(const OvParamBlock& params) {
+  if (params.result_kinds != 1 || params.code_is(14) || params.markers.from28)
+    return OvKind::several;
+  if (params.line_result) return OvKind::line;
+  if (params.area_result) return OvKind::area;
+  const bool nodes = params.code_is(5, 21) && !params.markers.from22_62;
+  return nodes ? OvKind::several : OvKind::point;
+}
+
+// --- Sources and sinks ---
+
+int32_t outside_mode(const OvParamBlock& params, OvSourceKind source, OvKind type) {
+  if (source == OvSourceKind::channel) return 2;
+  if (type != OvKind::area)
+    return source == OvSourceKind::shapefile && params.code_is(5, 14, 21) ? 2 : 0;
+  if (source == OvSourceKind::shapefile || source == OvSourceKind::coverage_regions) return 2;
+  if (source == OvSourceKind::coverage) return params.code_is(2) ? 2 : 1;
+  return 0;
+}
+
+int32_t look_at_sources(OvParamBlock& params) {
+  int32_t areas = 0, coverages = 0;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    OvLayer& layer = params.layers[k];
+    OvSource source;
+    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    layer.outside_mode = outside_mode(params, source.kind, layer.type);
+    if (layer.type != OvKind::area) continue;
+    ++areas;
+    coverages += source.kind == OvSourceKind::coverage;
+  }
+  params.single_area_coverage = areas == 1 && coverages == 1;
+  return 0;
+}
+
+void choose_outputs(OvParamBlock& params) {
+  OvOutputs& out = params.outputs;
+  const bool chosen = out.point_shapefile || out.line_shapefile || out.area_shapefile ||
+                      out.multipoint_shapefile || out.coverage || out.database || out.channels ||
+                      out.cx || out.pc || out.px || out.ct || out.text_spare;
+  if (!chosen) {
+    out.area_shapefile = params.area_result;
+    out.line_shapefile = params.line_result && !params.area_result;
+    out.point_shapefile = params.point_result && !params.line_result && !params.area_result;
+  }
+  params.rings_needed = (out.line_shapefile || out.area_shapefile || out.database ||
+                         (out.channels && !params.rings_wanted)) &&
+                        !params.code_is(10, 32);
+}
+
+}  // namespace
+
+int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params) {
+  if (!copy_request(request, params)) return OV_REQUEST_LAYERS;
+  const LayerTypes types = layer_types(params);
+  params.highest_layer_type = static_cast<OvKind>(types.highest);
+  normalise_code(params, types);
+  if (params.code_is(1))
+    if (const int32_t status = check_label_transfer(params)) return status;
+  choose_results(params, types);
+  params.result_kinds = params.point_result + params.line_result + params.area_result;
+  params.current = current_result(params);
+  if (const int32_t status = look_at_sources(params)) return status;
+  choose_outputs(params);
+  return 0;
+}
+
+void Ovproc_Print_Control(const OvWorkArea& work) {
+  if (!ov_logging(work)) return;
+  const OvParamBlock& params = *work.params;
+  FILE* log = work.log;
+  KN_Log_Print(log, "\n");
+  KN_Log_Section(log, "CONTROL");
+  KN_Log_Print(log, "\n  Tolerance: %f\n", params.xy_requested);
+  KN_Log_Print(log, "  Dangle distance: %f\n", params.request.DangleDistance);
+  KN_Log_Print(log, "  Point preference: %d\n", params.point_preference);
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    const OvLayer& layer = params.layers[k];
+    KN_Log_Print(log, "  InputFile: %s \n  Weight: %f\n  Rank: %d\n", layer.source, layer.weight,
+                 layer.rank);
+  }
+  KN_Log_Print(log, "  CodeFile:  %s\n  OutputRoot: %s\n", params.selection, params.output_root);
+  if (!params.outputs.database) return;
+
+  static constexpr const char* kFeatureTypes[] = {"poly", "arc",   "node",  "route",
+                                                  "line", "point", "region"};
+  KN_Log_Print(log, "  Dataset: %s\n", params.request.Dataset);
+  for (const int32_t type : params.request.FeatureType) {
+    if (type == 8) continue;
+    if (type >= 1 && type <= 7)
+      KN_Log_Print(log, "  FeatureType: %s\n", kFeatureTypes[type - 1]);
+    else
+      KN_Log_Print(log, "  Invalid output type");
+  }
+}
+
+int32_t ov_input_parse_source(const char* spec, OvSource& source) {
+  source = {};
+  source.kind = OvSourceKind::text_segments;
+  char pieces[4][sizeof source.name] = {};
+  int32_t count = 0;
+  while (count < 4) {
+    spec += std::strspn(spec, ".");
+    const std::size_t length = std::strcspn(spec, ".");
+    if (!length) break;
+    std::memcpy(pieces[count++], spec, std::min(length, sizeof pieces[0] - 1));
+    spec += length;
+  }
+  if (!count) return OV_SOURCE_EMPTY;
+  std::memcpy(source.name, pieces[0], sizeof source.name);
+  std::memcpy(source.subclass, pieces[3], sizeof source.subclass);
+
+  using Word = std::pair<const char*, OvSourceKind>;
+  static constexpr Word kKinds[] = {
+      {"shp", OvSourceKind::shapefile},    {"cov", OvSourceKind::coverage},
+      {"cx", OvSourceKind::chain_table},   {"px", OvSourceKind::point_table},
+      {"reg", OvSourceKind::channel},      {"poly", OvSourceKind::channel},
+      {"rte", OvSourceKind::channel},      {"pnt", OvSourceKind::channel},
+      {"regerror", OvSourceKind::channel}, {"rteerror", OvSourceKind::channel},
+      {"pnterror", OvSourceKind::channel},
+  };
+  static constexpr Word kCoverageKinds[] = {{"region", OvSourceKind::coverage_regions},
+                                            {"route", OvSourceKind::coverage_routes},
+                                            {"section", OvSourceKind::coverage_sections}};
+  const auto find = [](const auto& words, const char* piece) {
+    return std::ranges::find_if(
+        words, [piece](const Word& word) { return !std::strcmp(word.first, piece); });
+  };
+
+  if (count == 1) return 0;
+  const auto kind = find(kKinds, pieces[1]);
+  if (kind == std::end(kKinds)) return OV_SOURCE_KIND;
+  source.kind = kind->second;
+  if (count == 2) return 0;
+  const auto coverage_kind = find(kCoverageKinds, pieces[2]);
+  if (coverage_kind == std::end(kCoverageKinds)) return OV_SOURCE_COVERAGE_KIND;
+  if (source.kind != OvSourceKind::coverage) return OV_SOURCE_KIND;
+  source.kind = coverage_kind->second;
+  return 0;
+}
+
+void ov_output_suffix_root(OvParamBlock& params) {
+  static constexpr const char* kSuffixes[] = {"", "_p", "_l", "_a"};
+  const auto kind = static_cast<int32_t>(params.current);
+  if (kind < 1 || kind > 3) return;
+  std::snprintf(params.output_root, sizeof params.output_root, "%s%s", params.base_root,
+                kSuffixes[kind]);
+}

@@ -1,0 +1,152 @@
+#include "ovproc/base/store_index.h"
+
+#include <algorithm>
+
+#include "ovproc/base/segment_store.h"
+
+namespace {
+
+using Item = OvStoreNode::Item;
+
+OvStoreNode* new_node(KN_PoolSet& pools, bool leaf) {
+  OvStoreNode* node = ov_take<OvStoreNode>(pools, OV_POOL_BONES);
+  node->parent = node->previous = node->next = nullptr;
+  node->count = 0;
+  node->leaf = leaf;
+  return node;
+}
+
+int32_t slot_of(const OvStoreNode* child) {
+  const Item* items = child->parent->items;
+  int32_t slot = 0;
+  while (items[slot].child != child) ++slot;
+  return slot;
+}
+
+void adopt(OvStoreNode* node, int32_t slot) {
+  const Item& item = node->items[slot];
+  if (node->leaf) {
+    item.half->leaf = node;
+    item.half->slot = static_cast<uint8_t>(slot);
+  } else {
+    item.child->parent = node;
+  }
+}
+
+void insert(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot, OvStoreKey key,
+            Item item);
+
+// Hangs a new node behind its left neighbour.
+void insert_beside(KN_PoolSet& pools, OvStore& store, OvStoreNode* left, OvStoreKey key,
+                   OvStoreNode* right) {
+  if (!left->parent) {
+    OvStoreNode* root = new_node(pools, false);
+    root->keys[0] = 0;
+    root->items[0].child = left;
+    root->count = 1;
+    left->parent = root;
+    store.root = root;
+    ++store.levels;
+  }
+  insert(pools, store, left->parent, slot_of(left) + 1, key, {.child = right});
+}
+
+// Moves what lies from `cut` on into a new node, whose lower bound is `key`.
+OvStoreNode* split(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t cut,
+                   OvStoreKey key) {
+  OvStoreNode* right = new_node(pools, node->leaf);
+  std::copy(node->keys + cut, node->keys + node->count, right->keys);
+  std::copy(node->items + cut, node->items + node->count, right->items);
+  std::copy(node->tags + cut, node->tags + node->count, right->tags);
+  right->count = node->count - cut;
+  node->count = cut;
+  for (int32_t k = 0; k < right->count; ++k) adopt(right, k);
+  if (node->leaf) {
+    right->previous = node;
+    right->next = node->next;
+    node->next = right;
+    if (right->next) right->next->previous = right;
+    ++store.leaves;
+  }
+  insert_beside(pools, store, node, key, right);
+  return right;
+}
+
+void insert(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot, OvStoreKey key,
+            Item item) {
+  if (node->count == kStoreNodeRoom) {
+    // What comes in ascending order fills its nodes.
+    const bool appends = slot == kStoreNodeRoom;
+    const int32_t cut = appends ? slot : kStoreNodeRoom / 2;
+    OvStoreNode* right = split(pools, store, node, cut, appends ? key : node->keys[cut]);
+    if (appends || slot > cut) {
+      node = right;
+      slot -= cut;
+    }
+  }
+  std::copy_backward(node->keys + slot, node->keys + node->count, node->keys + node->count + 1);
+  std::copy_backward(node->items + slot, node->items + node->count, node->items + node->count + 1);
+  std::copy_backward(node->tags + slot, node->tags + node->count, node->tags + node->count + 1);
+  node->keys[slot] = key;
+  node->items[slot] = item;
+  ++node->count;
+  adopt(node, slot);
+}
+
+void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) {
+  std::copy(node->keys + slot + 1, node->keys + node->count, node->keys + slot);
+  std::copy(node->items + slot + 1, node->items + node->count, node->items + slot);
+  std::copy(node->tags + slot + 1, node->tags + node->count, node->tags + slot);
+  if (--node->count > 0) return;
+  if (node->leaf) {
+    if (node->previous) node->previous->next = node->next;
+    if (node->next) node->next->previous = node->previous;
+    --store.leaves;
+  }
+  if (node->parent) {
+    remove(pools, store, node->parent, slot_of(node));
+  } else {
+    store.root = nullptr;
+    store.levels = 0;
+  }
+  ov_give_back(pools, OV_POOL_BONES, node);
+}
+
+}  // namespace
+
+OvStorePlace ov_index_place(const OvHalfSegment* half) {
+  OvStoreNode* leaf = half->leaf;
+  // Neighbours that came or went since have moved the half by a few slots at most.
+  int32_t up = std::min<int32_t>(half->slot, leaf->count - 1), down = up;
+  for (;; ++up, --down) {
+    if (up < leaf->count && leaf->items[up].half == half) return {leaf, up};
+    if (down >= 0 && leaf->items[down].half == half) return {leaf, down};
+  }
+}
+
+const OvHalfSegment* ov_index_first(const OvStoreNode* node) {
+  while (!node->leaf) node = node->items[0].child;
+  return node->items[0].half;
+}
+
+void ov_index_insert(KN_PoolSet& pools, OvStore& store, const OvStorePlace& place,
+                     const OvPoint& point, OvHalfSegment* half) {
+  OvStoreNode* leaf = place.leaf;
+  if (!leaf) {
+    leaf = store.root = new_node(pools, true);
+    store.levels = store.leaves = 1;
+  }
+  insert(pools, store, leaf, place.slot, ov_store_key(point), {.half = half});
+}
+
+void ov_index_remove(KN_PoolSet& pools, OvStore& store, const OvHalfSegment* half) {
+  const OvStorePlace place = ov_index_place(half);
+  remove(pools, store, place.leaf, place.slot);
+  while (store.root && !store.root->leaf && store.root->count == 1) {
+    OvStoreNode* child = store.root->items[0].child;
+    child->parent = nullptr;
+    ov_give_back(pools, OV_POOL_BONES, store.root);
+    store.root = child;
+    --store.levels;
+  }
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+// The order of the segment store: a B+ tree. Its leaves hold the half-segments in store order, each
+// beside its point, so that a search reads a few neighbouring cache lines on each level and looks
+// at a half-segment itself only where several meet at one point. The tree knows nothing of the
+// order beyond the points; whoever inserts names the place.
+
+#include <cstdint>
+
+#include "ovproc/base/geometry.h"
+#include "runtime/record_pool.h"
+
+struct OvHalfSegment;
+struct OvStore;
+
+// Compares like the points: by Y, then by X.
+__extension__ using OvStoreKey = unsigned __int128;
+
+constexpr OvStoreKey ov_store_key(const OvPoint& p) {
+  constexpr uint64_t kSign = uint64_t{1} << 63;
+  return static_cast<OvStoreKey>(static_cast<uint64_t>(p.y) ^ kSign) << 64 |
+         (static_cast<uint64_t>(p.x) ^ kSign);
+}
+
+constexpr int32_t kStoreNodeRoom = 48;
+
+// The keys are the halves' points in a leaf, and elsewhere lower bounds of what the children hold;
+// but what comes before a node's second child belongs to the first, whatever the first key says. No
+// node is empty.
+struct OvStoreNode {
+  OvStoreNode* parent;
+  OvStoreNode *previous, *next;  // among leaves
+  int32_t count;
+  bool leaf;
+  OvStoreKey keys[kStoreNodeRoom];
+  union Item {
+    OvHalfSegment* half;
+    OvStoreNode* child;
+  } items[kStoreNodeRoom];
+  uint16_t tags[kStoreNodeRoom];  // of the halves' class records: unlike tags mean unlike records
+};
+
+struct OvStorePlace {
+  OvStoreNode* leaf;
+  int32_t slot;  // the leaf's count stands for the next leaf's first half
+
+  const OvStoreKey& key() const { return leaf->keys[slot]; }
+  OvHalfSegment* half() const { return leaf->items[slot].half; }
+  uint16_t& tag() const { return leaf->tags[slot]; }
+};
+
+OvStorePlace ov_index_place(const OvHalfSegment* half);
+
+// Move a place to the half before it, or onto the half that it stands for; false when there is
+// none.
+inline bool ov_index_back(OvStorePlace& place) {
+  if (place.slot == 0) {
+    if (!place.leaf || !place.leaf->previous) return false;
+    place = {place.leaf->previous, place.leaf->previous->count};
+  }
+  --place.slot;
+  return true;
+}
+inline bool ov_index_stand(OvStorePlace& place) {
+  if (!place.leaf) return false;
+  if (place.slot == place.leaf->count) {
+    if (!place.leaf->next) return false;
+    place = {place.leaf->next, 0};
+  }
+  return true;
+}
+
+// The first half below a node.
+const OvHalfSegment* ov_index_first(const OvStoreNode* node);
+
+void ov_index_insert(KN_PoolSet& pools, OvStore& store, const OvStorePlace& place,
+                     const OvPoint& point, OvHalfSegment* half);
+void ov_index_remove(KN_PoolSet& pools, OvStore& store, const OvHalfSegment* half);

@@ -1,0 +1,144 @@
+// A new segment that equals a stored one disappears into it: features that meet along a side end up
+// on one segment.
+
+#include "ovproc/base/store_parts.h"
+#include "ovproc/base/work_area.h"
+
+namespace {
+
+constexpr int32_t kFoldedLayers = 10;
+
+int32_t folded_layer(OvClassKey key) {
+  const int32_t layer = ov_key_layer(key);
+  return layer > kFoldedLayers ? layer - kFoldedLayers : layer;
+}
+
+int32_t upper_layer(OvClassKey key) {
+  const int32_t layer = ov_key_layer(key);
+  return layer > kFoldedLayers ? layer : layer + kFoldedLayers;
+}
+
+// The same feature number, sign included, in another layer.
+OvClassKey in_layer(OvClassKey key, int32_t layer) {
+  const OvClassKey moved = ((layer - 1) << kFeatureBits) | (ov_key_abs(key) & kMaxFeature);
+  return key < 0 ? -moved : moved;
+}
+
+// Features on both lists, when layers n and n + 10 count as one: with their lower layers.
+OvClassList paired_features(KN_PoolSet& pools, const OvClassList& a, const OvClassList& b) {
+  OvClassList pairs{};
+  for (const OvClassEntry* x = a.first; x; x = x->next) {
+    const OvClassKey folded = in_layer(x->key, folded_layer(x->key));
+    for (const OvClassEntry* y = b.first; y; y = y->next) {
+      if (in_layer(y->key, folded_layer(y->key)) == folded) {
+        ov_classlist_insert(pools, pairs, folded);
+      }
+    }
+  }
+  return pairs;
+}
+
+bool holds(const OvClassList& list, OvClassKey key) {
+  const OvClassEntry* entry = list.first;
+  while (entry && entry->key != key) entry = entry->next;
+  return entry;
+}
+
+// Joins self lists so that a feature that both segments carry stands in its upper layer.
+void merge_paired(KN_PoolSet& pools, OvClassList& list, const OvClassList& stored) {
+  OvClassList pairs = paired_features(pools, list, stored);
+  ov_classlist_merge(pools, list, stored);
+  OvClassList result{};
+  for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
+    const bool paired = holds(pairs, entry->key);
+    ov_classlist_insert(pools, result,
+                        paired ? in_layer(entry->key, upper_layer(entry->key)) : entry->key);
+  }
+  ov_classlist_clear(pools, pairs);
+  ov_classlist_clear(pools, list);
+  list = result;
+}
+
+// Feature 1 stands for the outside of a layer, unless the layer counts it among its features.
+uint32_t mask_of(const OvClassList& list, uint32_t feature_one_layers) {
+  uint32_t mask = 0;
+  for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
+    const uint32_t bit = ov_layer_bit(ov_key_layer(entry->key));
+    if (ov_key_feature(entry->key) != 1 || (feature_one_layers & bit)) mask |= bit;
+  }
+  return mask;
+}
+
+// Coverage counts of both sides: the new segment's step up or down is added to the stored one's.
+void add_depths(OvClassRecord& record, const OvClassRecord& stored) {
+  const int32_t step = static_cast<int32_t>(record.right_mask - stored.left_mask);
+  if (step >= 1) {
+    record.right_mask = stored.right_mask + step;
+  } else {
+    record.left_mask -= step;
+    record.right_mask = stored.right_mask;
+  }
+}
+
+void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& record,
+                   const OvClassRecord& stored) {
+  if (rules.xor_left) {
+    record.left_mask ^= stored.left_mask;
+    ov_classlist_xor(pools, record.left, stored.left);
+  } else if (rules.depth_count) {
+    add_depths(record, stored);
+  } else {
+    ov_classlist_merge(pools, record.left, stored.left);
+    ov_classlist_merge(pools, record.right, stored.right);
+  }
+  if (stored.self && rules.pair_features) {
+    if (!record.self) record.self = ov_classlist_new(pools);
+    merge_paired(pools, *record.self, *stored.self);
+  } else {
+    ov_classlist_merge(pools, record.self, stored.self);
+  }
+  if (rules.cancel_common) ov_classlist_cancel_common(pools, record.left, record.right);
+  if (!rules.xor_left && !rules.keep_masks && !rules.depth_count) {
+    record.left_mask = mask_of(record.left, rules.feature_one_layers);
+    record.right_mask = mask_of(record.right, rules.feature_one_layers);
+  }
+}
+
+// The direction of a merged line is that of its feature with the lowest number.
+bool keeps_sequence_flag(const OvClassList* stored, const OvClassList& added) {
+  return stored && (stored->empty() || added.empty() ||
+                    ov_key_abs(stored->first->key) <= ov_key_abs(added.first->key));
+}
+
+void merge_end(KN_PoolSet& pools, OvVertex& stored, OvEnd& end) {
+  if (end.vertex) {
+    --end.vertex->uses;
+  } else {
+    ov_vertex_join(pools, stored, end);
+  }
+}
+
+}  // namespace
+
+void ov_store_merge(OvWorkArea& work, OvHalfSegment* stored, OvNewSegment& segment) {
+  KN_PoolSet& pools = work.pools;
+  const OvStoreRules& rules = work.store.rules;
+  const OvSides& sides = segment.sides;
+  OvSegmentRecord& record = *stored->segment;
+
+  if (record.number == 0) record.number = sides.number;
+  stored->end_piece |= segment.first.end_piece;
+  stored->partner->end_piece |= segment.second.end_piece;
+  if (rules.filter && sides.self && !keeps_sequence_flag(record.classes->self, *sides.self)) {
+    record.sequence_flag = sides.sequence_flag;
+  }
+
+  OvClassRecord* merged = ov_class_record_new(pools, sides);
+  merge_classes(pools, rules, *merged, *record.classes);
+  ov_class_record_drop(pools, std::exchange(record.classes, merged));
+  ov_store_share_class_record(work, stored);
+  ov_classlist_merge(pools, record.own, sides.own);
+
+  merge_end(pools, *stored->vertex, segment.first);
+  merge_end(pools, *stored->partner->vertex, segment.second);
+}

@@ -1,0 +1,136 @@
+#include "ovproc/base/store_order.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+// Whether B's direction at C comes before A's, seen from the vertex that the halves share. Two
+// directions on one line are told apart by where A lies.
+bool angle_before(const OvPoint& a, const OvPoint& b, const OvPoint& c) {
+  const bool a_first = a.x != c.x ? a.x < c.x : a.y < c.y;
+  return a_first ? ov_orientation(a, c, b) > 0 : ov_orientation(a, b, c) <= 0;
+}
+
+// Whether a stored half precedes another one. The halves at one point come in the order of their
+// serials, those that end there before those that begin there, then by angle. Segments between the
+// same two points come in the order of making.
+bool precedes(const OvHalfSegment& half, const OvHalfOrder& other) {
+  const OvVertex& near = *half.vertex;
+  if (near.at != other.near.at) return ov_point_before(near.at, other.near.at);
+  if (near.serial != other.near.serial) {
+    return std::abs(near.serial) < std::abs(other.near.serial);
+  }
+  if (half.half != other.half) return !half.is_first();
+  const OvVertex& far = *half.partner->vertex;
+  if (far.at != other.far.at) {
+    return half.is_first() ? angle_before(other.far.at, near.at, far.at)
+                           : angle_before(other.far.at, far.at, near.at);
+  }
+  if (far.serial != other.far.serial) return std::abs(far.serial) < std::abs(other.far.serial);
+  return half.segment->sequence < other.sequence;
+}
+
+OvHalfOrder::End order_of(const OvVertex& vertex) {
+  return {vertex.at, vertex.serial, &vertex};
+}
+
+// How many of a node's keys lie below a key: first in steps, then within one. No comparison waits
+// for another, so that the node's cache lines arrive together.
+int32_t count_below(const OvStoreNode& node, OvStoreKey key) {
+  constexpr int32_t kStep = 8;
+  int32_t below = 0;
+  for (int32_t k = kStep; k < node.count; k += kStep) below += node.keys[k] < key ? kStep : 0;
+  const int32_t end = std::min(below + kStep, node.count);
+  for (int32_t k = below; k < end; ++k) below += node.keys[k] < key;
+  return below;
+}
+
+// How many of a node's entries precede the half. Only those at its own point are looked at.
+int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrder& half) {
+  int32_t low = count_below(node, key);
+  int32_t high = low;
+  while (high < node.count && node.keys[high] == key) {
+    __builtin_prefetch(node.items[high].half);
+    ++high;
+  }
+  while (low < high) {
+    const int32_t middle = (low + high) / 2;
+    const OvHalfSegment* stored =
+        node.leaf ? node.items[middle].half : ov_index_first(node.items[middle].child);
+    if (precedes(*stored, half)) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low;
+}
+
+void fetch(const OvStoreNode* node) {
+  for (std::size_t k = 0; k < sizeof(*node); k += 64) {
+    __builtin_prefetch(reinterpret_cast<const char*>(node) + k);
+  }
+}
+
+bool stays_at(const OvVertex& stored, const OvHalfOrder::End& end) {
+  return !stored.cluster || stored.cluster == end.vertex;
+}
+
+}  // namespace
+
+bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b) {
+  return precedes(
+      *a, {order_of(*b->vertex), order_of(*b->partner->vertex), b->half, b->segment->sequence});
+}
+
+// Both ways down are one loop, so that neither waits for the other's memory.
+void ov_store_fetch(const OvStore& store, const OvPoint& a, const OvPoint& b) {
+  const OvStoreKey key_a = ov_store_key(a), key_b = ov_store_key(b);
+  const OvStoreNode *node_a = store.root, *node_b = store.root;
+  for (int32_t level = store.levels; level > 1; --level) {
+    const int32_t below_a = count_below(*node_a, key_a);
+    const int32_t below_b = count_below(*node_b, key_b);
+    node_a = node_a->items[below_a > 0 ? below_a - 1 : 0].child;
+    node_b = node_b->items[below_b > 0 ? below_b - 1 : 0].child;
+    fetch(node_a);
+    fetch(node_b);
+  }
+}
+
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half) {
+  const OvStoreKey key = ov_store_key(half.near.at);
+  OvStoreNode* node = store.root;
+  if (!node) return {nullptr, 0};
+  while (!node->leaf) {
+    const int32_t preceding = count_preceding(*node, key, half);
+    node = node->items[preceding > 0 ? preceding - 1 : 0].child;
+  }
+  return {node, count_preceding(*node, key, half)};
+}
+
+OvHalfSegment* ov_store_find_equal(OvStorePlace place, const OvHalfOrder& half) {
+  if (half.near.serial != 0 || half.far.serial != 0) return nullptr;
+  const OvStoreKey key = ov_store_key(half.near.at);
+  while (ov_index_back(place) && place.key() == key) {
+    OvHalfSegment* stored = place.half();
+    const OvVertex &near = *stored->vertex, &far = *stored->partner->vertex;
+    if (near.serial != 0 || stored->half != half.half || far.at != half.far.at || far.serial != 0) {
+      return nullptr;
+    }
+    if (stays_at(near, half.near) && stays_at(far, half.far)) return stored;
+  }
+  return nullptr;
+}
+
+OvVertex* ov_store_find_vertex(OvStorePlace place, const OvHalfOrder::End& end) {
+  const OvStoreKey key = ov_store_key(end.at);
+  const auto shared = [&](const OvStorePlace& at) {
+    return at.key() == key && at.half()->vertex->serial == end.serial ? at.half()->vertex : nullptr;
+  };
+  OvStorePlace before = place;
+  if (ov_index_back(before)) {
+    if (OvVertex* vertex = shared(before)) return vertex;
+  }
+  return ov_index_stand(place) ? shared(place) : nullptr;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+// The order of half-segments, and the search for the place of a new one.
+
+#include "ovproc/base/segment_store.h"
+#include "ovproc/base/store_index.h"
+
+// What decides the place of a half-segment: its end, the segment's other end, and its number.
+struct OvHalfOrder {
+  struct End {
+    OvPoint at;
+    int32_t serial;
+    const OvVertex* vertex;  // null on an end that has none yet
+  };
+  End near, far;
+  uint8_t half;
+  uint32_t sequence;
+};
+
+// Starts to load the parts of the index where halves at two points belong. In a large store the
+// search waits for memory most of its time; a segment's two searches then wait together.
+void ov_store_fetch(const OvStore& store, const OvPoint& a, const OvPoint& b);
+
+// Behind all halves that precede it.
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half);
+
+// The stored half of an equal segment, given the place of a new first half; or null. Segments are
+// equal between the same two points when no serial keeps them apart. A stored segment with a vertex
+// that is about to move is only equal to one that ends where it moves to.
+OvHalfSegment* ov_store_find_equal(OvStorePlace place, const OvHalfOrder& half);
+
+// The vertex that halves beside the place have at this point with this serial; or null.
+OvVertex* ov_store_find_vertex(OvStorePlace place, const OvHalfOrder::End& end);

@@ -1,0 +1,149 @@
+// Areas: one sweep from bottom to top carries the layers and features of each piece of the plane
+// from its left boundary to its right one. A segment that only continues another takes what that
+// one got.
+
+#include "ovproc/classify/classifiers.h"
+#include "ovproc/classify/classify.h"
+#include "ovproc/classify/evaluate.h"
+#include "ovproc/classify/selection.h"
+#include "ovproc/classify/sides.h"
+#include "ovproc/classify/sweep.h"
+
+namespace {
+
+struct Pass {
+  KN_PoolSet& pools;
+  OvSelection selection;
+};
+
+using ClassifySegment = void (*)(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left);
+
+void by_masks(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  OvClassRecord& classes = *segment.classes;
+  ov_classify_spread_masks(classes, *left.classes);
+  ov_classify_eval_area(pass.selection, left, segment,
+                        ov_classify_segment_mask(pass.selection, classes));
+}
+
+void by_masks_with_right_features(const Pass& pass, OvSegmentRecord& segment,
+                                  OvSegmentRecord& left) {
+  by_masks(pass, segment, left);
+  OvClassRecord& classes = *segment.classes;
+  ov_classlist_xor(pass.pools, classes.left, left.classes->right);
+  ov_classlist_merge(pass.pools, classes.right, classes.left);
+}
+
+void by_masks_with_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  by_masks(pass, segment, left);
+  ov_classify_spread_features(pass.pools, *segment.classes, *left.classes);
+}
+
+void by_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  OvClassRecord& classes = *segment.classes;
+  const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
+  ov_classify_spread_features(pass.pools, classes, *left.classes);
+  classes.left_mask = ov_classify_layers(&classes.left);
+  classes.right_mask = ov_classify_layers(&classes.right);
+  ov_classify_eval_area_features(pass.selection, left, segment, layers);
+}
+
+void by_unlike_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  by_features(pass, segment, left);
+  const OvClassRecord& classes = *segment.classes;
+  if (ov_classlist_equal(&classes.left, &classes.right)) {
+    segment.selected_left = segment.selected_right = false;
+  }
+}
+
+// The masks count how many areas cover each side. Only the border of all of them is a boundary.
+void by_depth(const Pass&, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  OvClassRecord& classes = *segment.classes;
+  const uint32_t depth = left.classes->right_mask;
+  const auto right = static_cast<int32_t>(classes.right_mask - classes.left_mask + depth);
+  classes.left_mask = depth;
+  classes.right_mask = right > 0 ? static_cast<uint32_t>(right) : 0;
+  if (classes.left_mask && classes.right_mask) return;
+  segment.selected_left = classes.left_mask;
+  segment.selected_right = classes.right_mask;
+}
+
+struct Classifier {
+  ClassifySegment classify;
+  bool evaluates = true;    // else the program only has to load
+  bool takes_lines = true;  // segments of lines, whose vertices have serials
+  bool keeps_kind = false;  // kinds tell which sides are selected
+};
+
+bool of_line(const OvHalfSegment& half) {
+  return half.vertex->serial != 0 || half.partner->vertex->serial != 0;
+}
+
+// Whether nothing but these two segments meets where the first ends, and the same lines run along
+// both.
+bool continues(const OvHalfSegment& half, const OvHalfSegment* previous) {
+  return previous && previous->vertex == half.vertex && half.vertex->uses == 2 &&
+         ov_classlist_equal(previous->segment->classes->self, half.segment->classes->self);
+}
+
+void follow(OvWorkArea& work, OvHalfSegment& half, const OvHalfSegment& previous) {
+  OvSegmentRecord& segment = *half.segment;
+  ov_store_join_class_record(work, &half, &previous);
+  segment.selected_left = previous.segment->selected_left;
+  segment.selected_right = previous.segment->selected_right;
+}
+
+int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
+  if (const int32_t status = ov_classify_begin(work)) return status;
+  Pass pass{work.pools, ov_classify_selection(work)};
+  pass.selection.dissolves &= classifier.evaluates;
+  pass.selection.both_sides = !work.params->rings_needed;
+
+  OvSweep sweep(work);
+  const OvHalfSegment* ended = nullptr;  // by the half before this one
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    if (OvSweep::holds(*half)) {
+      sweep.leave(*half);
+      ended = half;
+      continue;
+    }
+    if (!classifier.takes_lines && of_line(*half)) continue;
+
+    OvSegmentRecord& segment = *half->segment;
+    OvSegmentRecord& left = *ov_sweep_left(&sweep.enter(*half))->half->segment;
+    if (continues(*half, ended)) {
+      follow(work, *half, *ended);
+      if (classifier.keeps_kind) segment.kind = ended->segment->kind;
+      const bool selected = segment.selected_left || segment.selected_right;
+      if (pass.selection.dissolves && !selected) ov_classify_hang_piece(left, segment);
+    } else {
+      ov_store_unshare_class_record(work, half);
+      classifier.classify(pass, segment, left);
+      ov_store_share_class_record(work, half);
+    }
+    ended = nullptr;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int32_t ov_classify_areas(OvWorkArea& work) {
+  return sweep(work, {.classify = by_masks_with_right_features, .takes_lines = false});
+}
+
+int32_t ov_classify_areas_relate(OvWorkArea& work) {
+  return sweep(work, {.classify = by_masks_with_features});
+}
+
+int32_t ov_classify_areas_features(OvWorkArea& work) {
+  return sweep(work, {.classify = by_features, .keeps_kind = true});
+}
+
+int32_t ov_classify_areas_features_planar(OvWorkArea& work) {
+  return sweep(work, {.classify = by_unlike_features, .keeps_kind = true});
+}
+
+int32_t ov_classify_areas_depth(OvWorkArea& work) {
+  return sweep(work, {.classify = by_depth, .evaluates = false, .takes_lines = false});
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+// The classifiers that only the choice in ov_classify_run asks for, and the passes that follow
+// them. Each answers 0 or a status; the passes cannot fail.
+
+#include "ovproc/base/work_area.h"
+
+// Areas: by coverage counts, and without boundaries between equal features.
+int32_t ov_classify_areas_depth(OvWorkArea& work);
+int32_t ov_classify_areas_features_planar(OvWorkArea& work);
+
+// Lines. The tiled one sets tile marks in place of selected sides.
+int32_t ov_classify_lines_features(OvWorkArea& work);
+int32_t ov_classify_lines_tiled(OvWorkArea& work);
+
+// Lines with lines, and points with lines or points: which segments are selected, and which
+// vertices stay nodes. In tiled runs the tile frame is layer 3.
+int32_t ov_classify_lines_lines(OvWorkArea& work);
+int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work);
+int32_t ov_classify_points_lines(OvWorkArea& work);
+int32_t ov_classify_points_points(OvWorkArea& work);
+
+// Mark where lines must not be joined: where the part classes of an input change, and where the
+// features on the segments do.
+void ov_classify_mark_part_nodes(OvWorkArea& work);
+void ov_classify_mark_self_nodes(OvWorkArea& work);
+
+// Takes the tile frame, the last layer, off the sides of all segments.
+void ov_classify_strip_tile_layer(OvWorkArea& work);
+
+// Keep as nodes and as selected only what carries a tile mark.
+void ov_classify_tile_nodes(OvWorkArea& work);
+void ov_classify_tile_segments(OvWorkArea& work);

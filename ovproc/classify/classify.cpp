@@ -1,0 +1,84 @@
+#include "ovproc/classify/classify.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+#include "ovproc/classify/classifiers.h"
+#include "ovproc/structure/structure.h"
+
+namespace {
+
+void set_selection(OvParamBlock& params, std::string_view text) {
+  std::fill(std::begin(params.selection), std::end(params.selection), '\0');
+  text.copy(params.selection, sizeof params.selection - 1);
+}
+
+// Drops what the tile frame does not select, after a classifier without sides.
+int32_t clip_to_tile(OvWorkArea& work, std::string_view selection) {
+  set_selection(*work.params, selection);
+  if (const int32_t status = ov_classify_lines_tiled(work)) return status;
+  ov_classify_tile_nodes(work);
+  return 0;
+}
+
+int32_t classify_lines_with_lines(OvWorkArea& work, int32_t (*classify)(OvWorkArea&)) {
+  int32_t status = classify(work);
+  if (status || !work.params->tiled_run) return status;
+  status = clip_to_tile(work, "{SEL 1; SEL 2; OR; SEL 3; AND}");
+  if (!status) ov_classify_tile_segments(work);
+  return status;
+}
+
+int32_t classify_points_with_lines(OvWorkArea& work) {
+  const int32_t status = ov_classify_points_lines(work);
+  if (status || !work.params->tiled_run) return status;
+  return clip_to_tile(work, "{SEL 3}");
+}
+
+int32_t classify_areas(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  if (!params.markers.feature_overlay) return ov_classify_areas(work);
+  if (params.markers.depth_count) return ov_classify_areas_depth(work);
+  if (params.code_is(17)) return ov_classify_areas_features_planar(work);
+  return ov_classify_areas_features(work);
+}
+
+int32_t classify_lines_and_points(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  if (params.markers.feature_overlay) {
+    return params.code_is(37) ? classify_lines_with_lines(work, ov_classify_lines_lines_nonplanar)
+                              : ov_classify_lines_features(work);
+  }
+  if (params.code_is(36)) return classify_lines_with_lines(work, ov_classify_lines_lines);
+  if (params.code_is(40, 41)) return classify_points_with_lines(work);
+  if (params.code_is(42, 43)) return ov_classify_points_points(work);
+  return ov_classify_lines(work);
+}
+
+int32_t classify(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  const bool areas = (params.current == OvKind::area || params.current == OvKind::several) &&
+                     !params.code_is(31, 36, 37, 40, 41, 42, 43) &&
+                     params.request.ValidationMode != 3;
+  return areas ? classify_areas(work) : classify_lines_and_points(work);
+}
+
+// Marks where the lines of a tile must not be joined, and takes the tile frame off their sides.
+void follow_in_tile(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  if (params.current == OvKind::line && params.code_is(17, 19)) ov_structure_mark_line_nodes(work);
+  if (params.code_is(36)) ov_structure_copy_node_marks(work);
+  if (params.markers.from49) ov_classify_mark_self_nodes(work);
+  const bool keeps_frame = params.current == OvKind::point || params.current == OvKind::area;
+  if (!keeps_frame) ov_classify_strip_tile_layer(work);
+}
+
+}  // namespace
+
+int32_t ov_classify_run(OvWorkArea& work) {
+  if (const int32_t status = classify(work)) return status;
+  if (work.params->tiled_run) follow_in_tile(work);
+  if (work.params->has_part_classes) ov_classify_mark_part_nodes(work);
+  return 0;
+}

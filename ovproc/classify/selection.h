@@ -1,0 +1,35 @@
+#pragma once
+
+// The selection expression of a run: a small postfix program over its layers, such as
+// "{SEL 1; SEL 2; OR}". The request gives it as text or names a file that holds it. Loaded, it
+// stands in the work area and can be evaluated without further checks.
+//
+//   SEL n           whether the place belongs to layer n
+//   AND, OR, NOT    combine what stands before them
+//   IDL n m ... A   dissolves segments of these layers (A: of all) that lie inside the selection
+//   XDL n m ... A   dissolves those that bound it
+
+#include "ovproc/base/work_area.h"
+
+enum OvOperation : int32_t {
+  OV_SEL = 1,
+  OV_AND = 2,
+  OV_OR = 3,
+  OV_NOT = 4,
+  OV_IDL = 5,
+  OV_XDL = 6,
+  OV_END = -1,
+};
+
+// How many values a program may hold at once.
+constexpr int32_t kSelectionValues = 100;
+
+// Writes the classification's banner, loads the program and prints it. Answers as loading does.
+int32_t ov_classify_begin(OvWorkArea& work);
+
+// Puts the run's program into the work area: that of the selection text, or "{SEL 1}" where the
+// text names no readable file. 0, or 16, 55 or 57 for a text that is no program, and 25 for a
+// program that lacks operands or holds too many values.
+int32_t ov_classify_load_program(OvWorkArea& work);
+
+void ov_classify_print_program(const OvWorkArea& work);

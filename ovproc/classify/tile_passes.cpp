@@ -1,0 +1,108 @@
+// What follows the classifiers in tiled runs and for inputs with part classes.
+
+#include "ovproc/classify/classifiers.h"
+#include "ovproc/classify/points.h"
+
+namespace {
+
+// The directions in which segments leave a point. It is a node where three or more meet, or two
+// with unlike features.
+class Directions {
+ public:
+  explicit Directions(KN_PoolSet& pools) : pools_(pools) {}
+
+  void add(const OvPoint& end, const OvClassList* features) {
+    int32_t k = 0;
+    while (k < count_ && ends_[k] != end) ++k;
+    if (k == kMost) {
+      more_ = true;
+      return;
+    }
+    if (k == count_) ends_[count_++] = end;
+    if (features) ov_classlist_merge(pools_, features_[k], *features);
+  }
+
+  // Starts anew afterwards.
+  bool make_node() {
+    const bool node =
+        more_ || (count_ == kMost && !ov_classlist_equal(&features_[0], &features_[1]));
+    for (OvClassList& list : features_) ov_classlist_clear(pools_, list);
+    count_ = 0;
+    more_ = false;
+    return node;
+  }
+
+ private:
+  static constexpr int32_t kMost = 2;
+
+  KN_PoolSet& pools_;
+  OvPoint ends_[kMost]{};
+  OvClassList features_[kMost]{};
+  int32_t count_ = 0;
+  bool more_ = false;
+};
+
+template <class Visit>
+void for_each_half(OvWorkArea& work, Visit visit) {
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    visit(*half);
+  }
+}
+
+}  // namespace
+
+void ov_classify_mark_part_nodes(OvWorkArea& work) {
+  Directions directions(work.pools);
+  ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
+    for (const OvHalfSegment* half : halves) {
+      directions.add(half->partner->at(), half->segment->own);
+    }
+    if (!directions.make_node()) return;
+    for (OvHalfSegment* half : halves) half->part_end = true;
+  });
+}
+
+void ov_classify_mark_self_nodes(OvWorkArea& work) {
+  Directions directions(work.pools);
+  ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
+    for (const OvHalfSegment* half : halves) {
+      const OvClassList* self = half->segment->classes->self;
+      if (self) directions.add(half->partner->at(), self);
+    }
+    const bool node = directions.make_node();
+    for (OvHalfSegment* half : halves) half->end_piece = node;
+  });
+}
+
+void ov_classify_strip_tile_layer(OvWorkArea& work) {
+  const OvClassRecord* last = nullptr;
+  for_each_half(work, [&](const OvHalfSegment& half) {
+    OvClassRecord* classes = half.segment->classes;
+    if (!half.is_first() || classes == last) return;
+    last = classes;
+    ov_classlist_remove_layer(work.pools, classes->left, work.params->layer_count);
+    ov_classlist_remove_layer(work.pools, classes->right, work.params->layer_count);
+  });
+}
+
+void ov_classify_tile_nodes(OvWorkArea& work) {
+  ov_for_each_point(work, [](const OvHalvesAtPoint& halves) {
+    for (auto first = halves.begin(), last = first; first != halves.end(); first = last) {
+      OvVertex* vertex = (*first)->vertex;
+      bool marked = false;
+      for (; last != halves.end() && (*last)->vertex == vertex; ++last) {
+        marked |= (*last)->segment->tile_mark;
+      }
+      vertex->node &= marked;
+    }
+  });
+}
+
+void ov_classify_tile_segments(OvWorkArea& work) {
+  for_each_half(work, [](const OvHalfSegment& half) {
+    OvSegmentRecord& segment = *half.segment;
+    segment.selected_left &= segment.tile_mark;
+    segment.selected_right &= segment.tile_mark;
+  });
+}

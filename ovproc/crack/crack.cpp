@@ -1,0 +1,176 @@
+// One sweep through the store from bottom to top. Each segment is tested against those met before
+// it in the cells of its corridor, then joins them there. A segment that is cut leaves the store,
+// and its pieces come into the same sweep. Every segment is tested once in a pass, also when the
+// sweep has gone back over it.
+
+#include "ovproc/crack/crack.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "ovproc/crack/cell_chain.h"
+#include "ovproc/crack/cells.h"
+#include "ovproc/crack/crossing.h"
+#include "ovproc/crack/cutting.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr int32_t kMostInCell = 10000;
+constexpr int32_t kPatientIterations = 6;  // in which a crossing near a segment's end may wait
+
+struct CrackPass {
+  CrackPass(OvWorkArea& work_area, OvCrossing crossing_rule)
+      : work(work_area),
+        findings{.tolerance = work.params->cluster_tolerance},
+        crossings(crossing_rule),
+        cells(work.pools),
+        first_test(work.store.crack_tests + 1) {
+    ov_chain_start_pool(work.pools);
+  }
+
+  OvWorkArea& work;
+  OvCrackFindings findings;
+  OvCrossing crossings;
+  OvCells<OvCellChain> cells;
+  uint32_t first_test;  // those before it belong to earlier passes
+  OvHalfSegment* position = nullptr;
+  bool limit_chains = false;
+  bool overflow = false;
+  bool split = false;
+  int32_t most_walked = 0;  // in one cell
+
+  // Of the segment under test.
+  OvCrackSegment ends{};
+  std::vector<OvCell> corridor;
+
+  std::vector<OvCell> other_corridor;  // scratch
+};
+
+void find_corridor(const CrackPass& pass, const OvHalfSegment& half, std::vector<OvCell>& cells) {
+  ov_ugrid_corridor(pass.work.grid, half.at(), half.partner->at(), pass.findings.tolerance, cells);
+}
+
+void leave_cells(CrackPass& pass, const OvHalfSegment& half) {
+  find_corridor(pass, half, pass.other_corridor);
+  for (const OvCell& cell : pass.other_corridor) {
+    ov_chain_remove(pass.work.pools, pass.cells[cell], &half);
+  }
+}
+
+OvCrossingPoint find_crossing(const CrackPass& pass, const OvCrackSegment& other) {
+  const OvCrackSegment& ends = pass.ends;
+  if (ov_crack_box_test(ends, other, pass.findings.tolerance) != OvBoxes::overlapping ||
+      ov_crack_endpoint_sides(ends, other) != kSidesCross) {
+    return {OvCrossing::none, {}};
+  }
+  return {pass.crossings, ov_crack_intersection_point(ends, other)};
+}
+
+// Tests the segment at hand against one met earlier; false when it was cut and is gone.
+bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
+  OvStore& store = pass.work.store;
+  if (other->segment->last_test == store.crack_tests) return true;  // in a cell before this one
+  other->segment->last_test = store.crack_tests;
+
+  OvCrackSegment other_ends;
+  ov_store_segment_ends(pass.work, other, other_ends);
+  OvCrossingPoint crossing = find_crossing(pass, other_ends);
+  const OvSplitList on_other =
+      ov_crack_split_points(store, pass.findings, other_ends, pass.ends, crossing);
+  if (on_other.count > 0) {
+    leave_cells(pass, *other);
+    ov_crack_split_segment(pass.work, other, on_other, pass.position);
+    pass.split = true;
+  }
+  const OvSplitList on_this =
+      ov_crack_split_points(store, pass.findings, pass.ends, other_ends, crossing);
+  if (on_this.count == 0) return true;
+  ov_crack_split_segment(pass.work, half, on_this, pass.position);
+  pass.split = true;
+  return false;
+}
+
+// Whether the ends of the segment at hand are about to merge.
+bool collapses(const CrackPass& pass) {
+  const double dx = static_cast<double>(pass.ends.p2.x - pass.ends.p1.x);
+  const double dy = static_cast<double>(pass.ends.p2.y - pass.ends.p1.y);
+  const double square = dx * dx + dy * dy;
+  return square > 0 && square < pass.findings.tolerance * pass.findings.tolerance / 2;
+}
+
+// False when the segment was cut, or the cell holds too many.
+bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvBox& near, OvCellChain& chain) {
+  if (chain.empty()) {
+    if (collapses(pass)) pass.findings.stable = false;
+    return true;
+  }
+  int32_t walked = 0;
+  const auto overfull = [&] {
+    pass.overflow |= pass.limit_chains && walked > kMostInCell;
+    return pass.overflow;
+  };
+  const bool kept = ov_chain_visit(pass.work.pools, chain, near, walked, [&](OvHalfSegment* other) {
+    return !overfull() && test_pair(pass, half, other);
+  });
+  pass.most_walked = std::max(pass.most_walked, walked);
+  return kept && !overfull();
+}
+
+void test_segment(CrackPass& pass, OvHalfSegment* half) {
+  half->partner->changed = false;
+  half->segment->last_test = ++pass.work.store.crack_tests;
+  ov_store_segment_ends(pass.work, half, pass.ends);
+  find_corridor(pass, *half, pass.corridor);
+  // The newest cell first, as the chains are read.
+  std::reverse(pass.corridor.begin(), pass.corridor.end());
+  const OvBox near = ov_segment_box(*half).grown(static_cast<int64_t>(pass.findings.tolerance));
+  for (const OvCell& cell : pass.corridor) {
+    if (!test_in_cell(pass, half, near, pass.cells[cell])) return;
+  }
+  for (const OvCell& cell : pass.corridor) {
+    ov_chain_add(pass.work.pools, pass.cells[cell], half);
+  }
+}
+
+// Most second halves are passed over without a look at their segments, which lie far off in memory.
+bool needs_test(const CrackPass& pass, const OvHalfSegment& half) {
+  if (!half.is_first() && !half.changed) return false;
+  const bool of_frame = half.partner->end_mark;  // met when the sweep has gone back to its start
+  return !of_frame && half.segment->last_test < pass.first_test;
+}
+
+void sweep(CrackPass& pass) {
+  pass.position = ov_yskip_first_inside(pass.work);
+  while (!pass.position->end_mark && !pass.overflow) {
+    OvHalfSegment* half = pass.position;
+    if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner);
+    pass.position = ov_yskip_next(pass.work, pass.position);
+  }
+  KN_PoolSet_Reset_Work_Pools(pass.work.pools);
+}
+
+OvCrackStatus status_of(const CrackPass& pass) {
+  const OvCrackFindings& found = pass.findings;
+  if (pass.overflow) return OvCrackStatus::overflow;
+  if (found.stable) return found.foot_split ? OvCrackStatus::stable_splits : OvCrackStatus::stable;
+  return found.foot_split && !found.crossing ? OvCrackStatus::foot_splits : OvCrackStatus::unstable;
+}
+
+}  // namespace
+
+OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split) {
+  CrackPass pass(work, iteration <= kPatientIterations ? OvCrossing::may_wait : OvCrossing::cut);
+  pass.limit_chains = limit_chains;
+  sweep(pass);
+  if (ov_logging(work)) KN_Log_Print(work.log, "  MaxDepth: %d\n", pass.most_walked);
+  split |= pass.split;
+  return status_of(pass);
+}
+
+bool ov_crack_crossings(OvWorkArea& work) {
+  CrackPass pass(work, OvCrossing::cut);
+  pass.findings.only_crossings = true;
+  sweep(pass);
+  return pass.split;
+}

@@ -1,0 +1,85 @@
+#include "ovproc/crack/cutting.h"
+
+namespace {
+
+constexpr int32_t kFoldedLayers = 10;
+
+void step_back(OvWorkArea& work, const OvHalfSegment* half, OvHalfSegment*& position) {
+  do {
+    OvHalfSegment* previous = ov_yskip_prev(work, position);
+    if (!previous) return;
+    position = previous;
+  } while (position == half || position == half->partner);
+}
+
+// The features to which new vertices on a segment belong: its own, without points.
+void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& classes) {
+  ov_classlist_copy_abs(work.pools, *sides.self, classes);
+  for (int32_t k = 0; k < work.params->layer_count; ++k) {
+    if (work.params->layers[k].type != OvKind::point) continue;
+    ov_classlist_remove_layer(work.pools, classes, k + 1);
+    ov_classlist_remove_layer(work.pools, classes, k + 1 + kFoldedLayers);
+  }
+}
+
+// Keeps the sweep's position and the marks right.
+void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, bool end_piece, OvSides sides,
+               OvHalfSegment*& position) {
+  from.end_piece = to.end_piece = end_piece;
+  sides.sequence_fixed = (from.vertex ? from.vertex->serial : from.serial) == 0;
+  OvHalfSegment* half = ov_store_put_segment(work, from, to, sides);
+  if (!half) return;
+  OvHalfSegment* second = half->is_first() ? half->partner : half;
+  if (ov_yskip_precedes(second, position)) position = ov_yskip_prev(work, second);
+  second->changed = position == second->partner || ov_yskip_precedes(second->partner, position);
+}
+
+}  // namespace
+
+void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplitList& points,
+                            OvHalfSegment*& position) {
+  step_back(work, half, position);
+  OvTakenSegment taken = ov_store_take_segment(work, half);
+  const OvVertex& first = *taken.vertex[0];
+  OvVertex& last = *taken.vertex[1];
+  bool interpolates = first.attrs && last.attrs;
+  OvClassList classes{};
+  const bool classed = work.params->markers.per_feature && taken.sides.self;
+  if (classed) find_vertex_classes(work, taken.sides, classes);
+
+  OvEnd start{.vertex = taken.vertex[0]};
+  OvPoint reached = first.at;
+  for (const OvSplitPoint& point : points) {
+    if (point.at == reached) continue;
+    OvEnd end{.at = point.at,
+              .serial = point.serial,
+              .weight = point.weight,
+              .rank = static_cast<int32_t>(point.rank),
+              .classes = classed ? &classes : nullptr};
+    if (point.at == last.at) {
+      if (point.serial != 0) {
+        end.serial = last.serial;
+        end.attrs = ov_vattr_list_copy(work.pools, last.attrs);
+        interpolates = false;
+      }
+      if (classed) {
+        ov_classlist_clear(work.pools, classes);
+        if (last.classes) ov_classlist_copy(work.pools, *last.classes, classes);
+      }
+    }
+    if (interpolates) {
+      end.attrs = ov_vattr_interpolate(work, first.attrs, last.attrs, point.fraction);
+    }
+    put_piece(work, start, end, start.vertex && taken.end_piece[0], taken.sides, position);
+    start = end;
+    reached = point.at;
+  }
+  if (reached == last.at) {
+    --last.uses;
+  } else {
+    OvEnd end{.vertex = &last};
+    put_piece(work, start, end, taken.end_piece[1], taken.sides, position);
+  }
+  ov_classlist_clear(work.pools, classes);
+  ov_store_drop_taken(work, taken);
+}

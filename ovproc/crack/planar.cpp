@@ -1,0 +1,157 @@
+#include <algorithm>
+#include <utility>
+
+#include "ovproc/base/tolerances.h"
+#include "ovproc/crack/crack.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr int32_t kMaxIterations = 10;
+constexpr double kRetryFactor = 10;
+
+enum CrackRetryMode : int32_t { kRetryWithTolerance = 1, kRetryWithFinerGrid = 2 };
+
+struct PlanarRun {
+  OvWorkArea& work;
+  const OvPlanarOptions& options;
+  bool limit_chains;
+  int32_t iteration = 0;
+  int32_t reported = 0;  // steps
+  OvCrackStatus status = OvCrackStatus::unstable;
+};
+
+// Parallel tracks keep to their own logs.
+bool on_track(const OvWorkArea& work) {
+  return work.log != KN_Log_Stream();
+}
+
+void print(const OvWorkArea& work, const char* name, int32_t value) {
+  if (!ov_logging(work)) return;
+  if (on_track(work)) {
+    KN_Log_Print(work.log, "%s%d\n", name, value);
+  } else {
+    KN_Log_Print_Both("%s%d\n", name, value);
+  }
+}
+
+void print_title(const OvWorkArea& work) {
+  if (!ov_logging(work)) return;
+  KN_Log_Section(work.log, "CLUSTERING-CRACKING");
+  if (on_track(work)) {
+    KN_Log_Print(work.log, "\n");
+  } else {
+    KN_Log_Print_Both("\n");
+  }
+}
+
+bool limits_first_pass(const OvWorkArea& work, const OvPlanarOptions& options) {
+  const OvParamBlock& params = *work.params;
+  const OverlayControlData& request = params.request;
+  const auto is_point = [](const OvLayer& layer) { return layer.type == OvKind::point; };
+  if (!options.limits_chains) return false;
+  if (request.CrackRetryMode == kRetryWithFinerGrid) return !params.tiled_run || !request.TileLock;
+  return request.CrackRetryMode != kRetryWithTolerance || options.limits_points ||
+         std::none_of(params.layers, params.layers + params.layer_count, is_point);
+}
+
+int32_t report(PlanarRun& run, int32_t steps) {
+  run.reported += steps;
+  return run.options.progress ? run.options.progress(run.work, steps) : 0;
+}
+
+int32_t cluster(PlanarRun& run) {
+  if (const int32_t status = ov_ugrid_fit(run.work)) return status;
+  run.work.counts.merged |= ov_cluster_run(run.work) > 0;
+  return 0;
+}
+
+// Gives an overfull grid another chance.
+int32_t relieve(PlanarRun& run) {
+  OvParamBlock& params = *run.work.params;
+  const int32_t mode = params.request.CrackRetryMode;
+  if (mode == kRetryWithTolerance) {
+    params.xy_requested = params.xy_used = kRetryFactor * params.xy_used;
+    return ov_tol_setup(run.work);
+  }
+  if (mode != kRetryWithFinerGrid || !run.options.refines_grid) return OV_CRACK_OVERFLOW;
+  params.grid_refined = true;
+  return ov_ugrid_size(run.work);
+}
+
+int32_t crack(PlanarRun& run) {
+  OvWorkArea& work = run.work;
+  if (const int32_t status = ov_ugrid_fit(work)) return status;
+  run.status =
+      ov_crack_run(work, run.iteration, std::exchange(run.limit_chains, false), work.counts.split);
+  if (run.status != OvCrackStatus::overflow) return 0;
+  if (const int32_t status = relieve(run)) return status;
+  return crack(run);
+}
+
+int32_t iterate(PlanarRun& run) {
+  const OvPlanarOptions& options = run.options;
+  while (run.status < OvCrackStatus::stable_splits || run.iteration < options.min_iterations) {
+    ++run.iteration;
+    if (run.iteration > options.patient_iterations) {
+      if (run.status == OvCrackStatus::foot_splits) return 0;
+      if (options.equalizes) ov_store_equalize_vertices(run.work);
+    }
+    if (run.iteration > kMaxIterations) return 0;
+    print(run.work, "  Iteration: ", run.iteration);
+    if (run.iteration > 1) {
+      if (const int32_t status = cluster(run)) return status;
+    }
+    if (const int32_t status = crack(run)) return status;
+    if (const int32_t status = report(run, 1)) return status;
+    if (options.logs_status) {
+      print(run.work, "  CrackStatus: ", static_cast<int32_t>(run.status));
+    }
+  }
+  return 0;
+}
+
+int32_t repel(PlanarRun& run) {
+  OvWorkArea& work = run.work;
+  if (!run.options.repels || !work.params->markers.extra_merge_repel) return 0;
+  if (const int32_t status = ov_ugrid_fit(work)) return status;
+  ov_store_clear_vertex_weights(work);
+  work.counts.merged |= ov_cluster_merge_repel_run(work) > 0;
+  return crack(run);
+}
+
+// A merge can still move a segment over another one, and no crack pass follows.
+int32_t finish(PlanarRun& run) {
+  OvWorkArea& work = run.work;
+  const bool settled = run.status == OvCrackStatus::stable ||
+                       (run.status == OvCrackStatus::unstable && !run.options.merges_unstable);
+  if (settled) return 0;
+  if (const int32_t status = ov_ugrid_fit(work)) return status;
+  if (ov_cluster_run(work) == 0) return 0;
+  work.counts.merged = true;
+  work.counts.split |= ov_crack_crossings(work);
+  return 0;
+}
+
+}  // namespace
+
+int32_t ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options) {
+  print_title(work);
+  PlanarRun run{.work = work, .options = options, .limit_chains = limits_first_pass(work, options)};
+  for (const auto step : {iterate, repel, finish}) {
+    if (const int32_t status = step(run)) return status;
+  }
+  work.counts.iterations = run.iteration;
+  work.counts.crack_status = static_cast<int32_t>(run.status);
+  if (!on_track(work)) print(work, "NumIterations ", run.iteration);
+  return report(run, kMaxIterations - run.reported);
+}
+
+int32_t ov_crack_cluster_boxes(OvWorkArea& work) {
+  return ov_crack_cluster(work, {.min_iterations = 1,
+                                 .patient_iterations = 7,
+                                 .equalizes = false,
+                                 .limits_chains = false,
+                                 .repels = false,
+                                 .merges_unstable = false});
+}

@@ -1,0 +1,109 @@
+#include "ovproc/crack/split_points.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/coord_conversion.h"
+
+namespace {
+
+struct Vector {
+  double x, y;
+};
+
+Vector between(const OvPoint& from, const OvPoint& to) {
+  return {static_cast<double>(to.x - from.x), static_cast<double>(to.y - from.y)};
+}
+
+double dot(const Vector& a, const Vector& b) {
+  return a.x * b.x + a.y * b.y;
+}
+
+double squared_distance(const OvPoint& a, const OvPoint& b) {
+  const Vector d = between(a, b);
+  return dot(d, d);
+}
+
+void insert_sorted(const OvCrackSegment& target, OvSplitList& list, const OvSplitPoint& point) {
+  const bool to_the_right = target.p2.x > target.p1.x;
+  const auto comes_before = [=](const OvPoint& a, const OvPoint& b) {
+    return a.y != b.y ? a.y < b.y : to_the_right ? a.x < b.x : a.x > b.x;
+  };
+  int32_t at = 0;
+  while (at < list.count && comes_before(list.points[at].at, point.at)) ++at;
+  if (at < list.count && list.points[at].at == point.at) return;
+  std::copy_backward(list.points + at, list.points + list.count, list.points + list.count + 1);
+  list.points[at] = point;
+  ++list.count;
+}
+
+// Both pieces bring the weight to their common vertex: each gives half.
+void add_point(OvStore& store, const OvCrackSegment& target, OvSplitList& list, const OvPoint& at,
+               double fraction, uint32_t rank) {
+  const double weight = (1 - fraction) * target.weight1 + fraction * target.weight2;
+  const int32_t serial = target.serial1 != 0 ? --store.serial : 0;
+  insert_sorted(target, list, {at, serial, weight * 0.5, fraction, rank});
+}
+
+// Whether an end lies within the tolerance of a vertex. Only when it lies closer still, but not on
+// it, will clustering move the two.
+bool meets_vertex(OvCrackFindings& findings, const OvPoint& end, const OvPoint& vertex) {
+  const double square = findings.tolerance * findings.tolerance;
+  const double distance = squared_distance(end, vertex);
+  if (distance > square) return false;
+  if (distance > 0 && distance < square / 2) findings.stable = false;
+  return true;
+}
+
+double length_of(OvCrackSegment& segment) {
+  if (segment.length < 0) segment.length = std::sqrt(squared_distance(segment.p1, segment.p2));
+  return segment.length;
+}
+
+// Cuts the target at the foot of an end that lies beside it; answers whether it does.
+bool add_foot(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target, const OvPoint& end,
+              OvSplitList& list) {
+  const Vector along = between(target.p1, target.p2), to_end = between(target.p1, end);
+  // Most ends lie far off; rounding takes a foot less than 2 units from the line.
+  const double square = dot(along, along), product = dot(to_end, along);
+  const double area = to_end.x * along.y - to_end.y * along.x, reach = findings.tolerance + 2;
+  if (product <= 0 || product >= square || area * area > reach * reach * square) return false;
+  const double length = length_of(target);
+  const Vector unit{along.x / length, along.y / length};
+  const double s = dot(to_end, unit);
+  const OvPoint foot{ov_round(static_cast<double>(target.p1.x) + s * unit.x),
+                     ov_round(static_cast<double>(target.p1.y) + s * unit.y)};
+  if (!meets_vertex(findings, end, foot)) return false;
+  findings.foot_split = true;
+  add_point(store, target, list, foot, s / length, target.rank);
+  return true;
+}
+
+}  // namespace
+
+OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
+                                  const OvCrackSegment& other, OvCrossingPoint& crossing) {
+  OvSplitList list;
+  bool ends_clear = true;
+  if (!findings.only_crossings) {
+    for (const OvPoint& end : {other.p1, other.p2}) {
+      if (meets_vertex(findings, end, target.p1) || meets_vertex(findings, end, target.p2) ||
+          add_foot(store, findings, target, end, list)) {
+        ends_clear = false;
+      }
+    }
+  }
+  if (crossing.state == OvCrossing::none) return list;
+
+  findings.crossing = true;
+  findings.stable = false;
+  if (crossing.state == OvCrossing::may_wait && !ends_clear) {
+    crossing.state = OvCrossing::none;
+    return list;
+  }
+  crossing.state = OvCrossing::cut;
+  const double length = length_of(target);
+  const double s = dot(between(target.p1, crossing.at), between(target.p1, target.p2)) / length;
+  add_point(store, target, list, crossing.at, s / length, std::max(target.rank, other.rank));
+  return list;
+}

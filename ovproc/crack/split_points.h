@@ -1,0 +1,44 @@
+#pragma once
+
+// Where one segment is to be cut because another comes close to it or crosses it.
+
+#include "ovproc/base/segment_store.h"
+
+struct OvSplitPoint {
+  OvPoint at;
+  int32_t serial;
+  double weight;
+  double fraction;  // of the way along the segment
+  uint32_t rank;
+};
+
+// In the order along the segment, no two at one place.
+struct OvSplitList {
+  int32_t count = 0;
+  OvSplitPoint points[3];
+
+  const OvSplitPoint* begin() const { return points; }
+  const OvSplitPoint* end() const { return points + count; }
+};
+
+// What a pass works by, and what it has found so far.
+struct OvCrackFindings {
+  double tolerance;
+  bool only_crossings = false;  // leaves ends alone that lie near a segment
+  bool stable = true;           // nothing lies so close together that it will move
+  bool foot_split = false;      // a segment was cut beside another's end
+  bool crossing = false;
+};
+
+// A crossing near an end may wait: when the end has been fitted there may be none.
+enum class OvCrossing { none, may_wait, cut };
+
+struct OvCrossingPoint {
+  OvCrossing state;
+  OvPoint at;
+};
+
+// Finds where to cut the target. A crossing that may wait either waits from here on or is settled,
+// so that both segments are treated alike. New serials come from the store's counter.
+OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
+                                  const OvCrackSegment& other, OvCrossingPoint& crossing);

@@ -1,0 +1,89 @@
+#include "ovproc/crack/z_cluster.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "ovproc/crack/value_cluster.h"
+
+namespace {
+
+constexpr int32_t kFoldedLayers = 10;
+
+// The kinds by which the host's image looks its features up.
+int32_t feature_kind(OvKind layer_type) {
+  switch (layer_type) {
+    case OvKind::area:
+      return 7;
+    case OvKind::line:
+      return 8;
+    case OvKind::point:
+      return 9;
+    default:
+      return 0;
+  }
+}
+
+// The rank of the feature that an entry comes from; 1 where the host knows none.
+int32_t find_rank(const OvParamBlock& params, OvClassKey key, int32_t& rank) {
+  int32_t layer = ov_key_layer(key);
+  if (layer > kFoldedLayers) layer -= kFoldedLayers;
+  if (layer > params.layer_count) return OV_NO_SUCH_LAYER;
+  const int32_t kind = feature_kind(params.layers[layer - 1].type);
+  if (!kind) return OV_NO_SUCH_KIND;
+  rank = 1;
+  const OverlayControlData& request = params.request;
+  if (request.RecordRankHook) {
+    request.RecordRankHook(request.ProgressImage, ov_key_abs(key) & kMaxFeature, kind, &rank);
+  }
+  return 0;
+}
+
+class ZClustering {
+ public:
+  explicit ZClustering(const OvWorkArea& work) : params_(*work.params) {}
+
+  void add(const OvAttrList* attrs) {
+    for (OvVertexAttr* entry = attrs ? attrs->first : nullptr; entry; entry = entry->next) {
+      if (entry->z != OV_GRID_NULL) entries_.push_back(entry);
+    }
+  }
+
+  // Makes the values added so far agree. Most positions have one value, and no rank is looked up.
+  int32_t settle() {
+    const auto differs = [&](const OvVertexAttr* entry) { return entry->z != entries_[0]->z; };
+    if (std::any_of(entries_.begin(), entries_.end(), differs)) {
+      for (OvVertexAttr* entry : entries_) {
+        int32_t rank;
+        if (const int32_t status = find_rank(params_, entry->key, rank)) return status;
+        values_.add(static_cast<double>(entry->z), rank, entry);
+      }
+      values_.report_back(params_.z_tolerance_grid,
+                          [](OvVertexAttr& entry, double z) { entry.z = ov_round(z); });
+    }
+    entries_.clear();
+    return 0;
+  }
+
+ private:
+  const OvParamBlock& params_;
+  std::vector<OvVertexAttr*> entries_;
+  OvValueClustering<OvVertexAttr> values_;
+};
+
+}  // namespace
+
+int32_t ov_zcluster_nodes(OvWorkArea& work) {
+  ZClustering clustering(work);
+  const OvVertex* last = nullptr;
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    const OvVertex* vertex = half->vertex;
+    if (vertex == last) continue;
+    if (last && last->at != vertex->at) {
+      if (const int32_t status = clustering.settle()) return status;
+    }
+    clustering.add(vertex->attrs);
+    last = vertex;
+  }
+  return clustering.settle();
+}

@@ -1,0 +1,132 @@
+// The area readers of class images, which have a record for each ring.
+
+#include <bit>
+
+#include "ovproc/input/class_table.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/input/ring_segments.h"
+
+namespace {
+
+constexpr OvRecordForm kForm = OvRecordForm::coordinates;
+constexpr int32_t kBuildCoverage = 14;  // a working code; regions of coverages count from 2
+
+bool wants_parentage(const OvParamBlock& params) {
+  return params.outputs.arc_refs &&
+         (params.code_is(4, 9, 10, 30, 31, 44) || (params.code == 45 && params.tiled_run) ||
+          params.markers.from23 || params.request.TileBoundaryRefs);
+}
+
+// Buffers of geographic data reach over the border of their world. Vertices on it hold their place
+// against others, so that the pieces on both sides still fit together.
+void set_seam(const OvWorkArea& work, const OvTableHeader& header, OvRingValues& values) {
+  const OverlayControlData& request = work.params->request;
+  if (!work.params->markers.depth_count || request.BufferDistanceSet <= 0) return;
+  if (request.BufferDistanceSet == 1) {
+    const double centre = request.BufferDistance;
+    values.seam[0] = ov_coord_x_to_grid(work.frame.mapping, centre - 180);
+    values.seam[1] = ov_coord_x_to_grid(work.frame.mapping, centre + 180);
+  } else {  // the table names the seam, as a grid value in place of its missing Z
+    values.seam[0] = values.seam[1] = std::bit_cast<int64_t>(header.z_null);
+  }
+}
+
+// What all rings of a layer have in common.
+OvRingValues layer_values(const OvWorkArea& work, int32_t layer, const OvTableHeader& header) {
+  const OvParamBlock& params = *work.params;
+  const uint32_t mask = ov_layer_bit(layer);
+  OvRingValues values{.sides = {.left_mask = params.code_is(5, 9, 14, 21) ? mask : 0,
+                                .right_mask = mask,
+                                .sequence_fixed = !params.code_is(30, 31)},
+                      .key_at_start = params.code_is(5, 14, 21, 30, 31)};
+  if (params.markers.depth_count) {
+    values.sides.left_mask = 0;
+    values.sides.right_mask = 1;
+  }
+  set_seam(work, header, values);
+  return values;
+}
+
+// Rings without a box count as inside.
+int32_t check_window(OvFeatureRecord& record, bool& inside) {
+  inside = true;
+  if (!record.work.params->filtering || !record.has_box) return 0;
+  KN_Mbr box;
+  if (const int32_t status = ov_input_read_box(record, box)) return status;
+  inside = ov_input_box_in_window(record.work, box);
+  return 0;
+}
+
+int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
+  OvWorkArea& work = record.work;
+  const OvParamBlock& params = *work.params;
+  if (const int32_t status = ov_input_read_vertices(record)) return status;
+  if (const int32_t status = ov_input_read_part_classes(record)) return status;
+  if (record.points.empty()) return OV_RECORD_SHORT;
+  // The last vertex repeats the first, and its attributes with it.
+  if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
+
+  const OvClassKey key = ov_input_feature_key(record);
+  const int32_t shift = params.code == kBuildCoverage ? 1 : 0;
+  const OvKeyList self(key);
+  const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_feature(key) + shift));
+  values.sides.right = &area.list;
+  if (wants_parentage(params)) values.sides.self = &self.list;
+  if (values.key_at_start || params.markers.per_feature) values.key = key;
+  values.weight = ov_input_vertex_weight(record);
+  values.rank = ov_input_vertex_rank(record);
+  return ov_input_add_ring(record, 0, record.vertex_count, values);
+}
+
+int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
+  const OvParamBlock& params = *work.params;
+  OvLayer& layer = work.params->layers[index];
+  int32_t channel;
+  OvTableHeader header;
+  if (const int32_t status = ov_input_open_table(work, layer.source, channel, header))
+    return status;
+  OvFeatureRecord record(work, channel, index + 1, kForm);
+  OvRingValues values = layer_values(work, record.layer, header);
+  int32_t feature = 0, segments = 0;
+  if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
+    values.segment_number = &segments;
+  if (params.code == kBuildCoverage) ++layer.features;
+
+  return ov_input_each_record(record, [&]() -> int32_t {
+    ++layer.features;
+    if (feature != record.feature) segments = 0;
+    feature = record.feature;
+    bool inside;
+    if (const int32_t status = check_window(record, inside)) return status;
+    if (!inside) return 0;
+    if (ranked) {
+      values.rises_behind = record.window_start;
+      values.rises_before = record.window_end;
+    }
+    return add_ring(record, values);
+  });
+}
+
+}  // namespace
+
+int32_t ov_input_read_areas(OvWorkArea& work, int32_t layer) {
+  return read_layer(work, layer, false);
+}
+
+int32_t ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer) {
+  return read_layer(work, layer, true);
+}
+
+int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
+                                   int32_t number) {
+  OvFeatureRecord record(work, channel, 1, kForm);
+  if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
+  if (const int32_t status = ov_input_read_header(record)) return status;
+  if (const int32_t status = ov_input_read_vertices(record)) return status;
+  if (const int32_t status = ov_input_read_part_classes(record)) return status;
+  const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_abs(feature)));
+  const OvSides sides{.right_mask = ov_layer_bit(record.layer),
+                      .right = &area.list,
+                      .sequence_fixed = !work.params->code_is(30, 31)};
+  return ov_input_add_ring(record, 0, record.vertex_count, {.sides = sides, .rank = record.rank});
+}

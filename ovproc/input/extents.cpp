@@ -1,0 +1,242 @@
+#include "ovproc/input/extents.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+#include <limits>
+#include <memory>
+#include <string>
+
+#include "ovproc/base/coords.h"
+#include "ovproc/base/exchange.h"
+#include "ovproc/input/class_table.h"
+#include "ovproc/input/readers.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr double kMost = std::numeric_limits<double>::max();
+
+bool is_text(OvSourceKind kind) {
+  return kind == OvSourceKind::text_segments || kind == OvSourceKind::chain_table ||
+         kind == OvSourceKind::point_table;
+}
+
+// What the layers say about their coordinates.
+struct Findings {
+  OvExtent extent{.xmin = kMost,
+                  .ymin = kMost,
+                  .xmax = -kMost,
+                  .ymax = -kMost,
+                  .zmin = kMost,
+                  .zmax = -kMost,
+                  .mmin = kMost,
+                  .mmax = -kMost};
+  int32_t precision = 1;
+  bool has_extent = false;
+  bool only_channels = true;
+  bool has_texts = false;  // which hold grid values already
+
+  void add(const KN_Mbr& box) {
+    extent.xmin = std::min(extent.xmin, box.xmin);
+    extent.ymin = std::min(extent.ymin, box.ymin);
+    extent.xmax = std::max(extent.xmax, box.xmax);
+    extent.ymax = std::max(extent.ymax, box.ymax);
+    has_extent = true;
+  }
+};
+
+int32_t look_at_shapefile(const OvSource& source, Findings& found) {
+  KN_Mbr extent;
+  if (const int32_t status = ov_exchange.Shapefile_Get_Extent(source.name, extent)) return status;
+  found.add(extent);
+  found.precision = 2;
+  return 0;
+}
+
+int32_t look_at_coverage(const OvSource& source, Findings& found) {
+  KN_Mbr extent;
+  if (const int32_t status = ov_exchange.Coverage_Get_Extent(source.name, extent)) return status;
+  int32_t precision;
+  if (const int32_t status = ov_exchange.Coverage_Get_Precision(source.name, precision))
+    return status;
+  found.precision = found.has_extent ? std::max(found.precision, precision) : precision;
+  found.add(extent);
+  return 0;
+}
+
+int32_t look_at_channel(const OvWorkArea& work, const OvLayer& layer, Findings& found) {
+  int32_t channel;
+  OvTableHeader header;
+  if (const int32_t status = ov_input_open_table(work, layer.source, channel, header))
+    return status;
+  const OverlayControlData& request = work.params->request;
+  found.precision = request.PrecisionKindHook ? request.PrecisionKindHook(request.HookContext) : 2;
+  found.extent.z_null = header.z_null;
+  if (!header.has_features()) return 0;
+  found.add(header.extent);
+  found.extent.zmin = std::min(found.extent.zmin, header.zmin);
+  found.extent.zmax = std::max(found.extent.zmax, header.zmax);
+  found.extent.mmin = std::min(found.extent.mmin, header.mmin);
+  found.extent.mmax = std::max(found.extent.mmax, header.mmax);
+  return 0;
+}
+
+int32_t look_at_layers(const OvWorkArea& work, Findings& found) {
+  const OvParamBlock& params = *work.params;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    const OvLayer& layer = params.layers[k];
+    OvSource source;
+    int32_t status = ov_input_parse_source(layer.source, source);
+    if (status) return status;
+    found.only_channels &= source.kind == OvSourceKind::channel;
+    if (is_text(source.kind)) {
+      found.extent.z_null = 0;
+      found.has_texts = true;
+      continue;
+    }
+    status = source.kind == OvSourceKind::channel     ? look_at_channel(work, layer, found)
+             : source.kind == OvSourceKind::shapefile ? look_at_shapefile(source, found)
+                                                      : look_at_coverage(source, found);
+    if (status) return status;
+  }
+  return 0;
+}
+
+// What the sinks store limits the precision too.
+int32_t look_at_sinks(const OvParamBlock& params, Findings& found) {
+  if (params.outputs.coverage && ov_exchange.Coverage_Exists(params.output_root))
+    if (const int32_t status =
+            ov_exchange.Coverage_Get_Precision(params.output_root, found.precision))
+      return status;
+  if (params.outputs.database) found.precision = 2;
+  return 0;
+}
+
+int32_t set_up_mapping(OvWorkArea& work, const Findings& found) {
+  const OvExtent& e = found.extent;
+  if (found.only_channels) return ov_coord_setup_host(work, e);
+  OvCoordConversion& c = work.frame.mapping;
+  int32_t status = ov_coord_setup_xy(c, found.precision, e.xmin, e.ymin, e.xmax, e.ymax);
+  if (!status && e.zmin < e.zmax)
+    status = ov_coord_setup_z(c, found.precision, e.zmin, e.zmax, e.z_null);
+  if (!status && e.mmin < e.mmax) status = ov_coord_setup_m(c, found.precision, e.mmin, e.mmax);
+  return status;
+}
+
+void print_mapping(const OvWorkArea& work) {
+  const OvCoordConversion& c = work.frame.mapping;
+  FILE* log = work.log;
+  KN_Log_Print(log, "\n");
+  KN_Log_Section(log, "COORDINATE CONVERSION");
+  KN_Log_Print(log, "\n  Original Extent: %f,%f,%f,%f\n", c.xy.xmin, c.xy.xmax, c.xy.ymin,
+               c.xy.ymax);
+  KN_Log_Print(log, "  Converted Extent: %" PRId64 ",%" PRId64 ",%" PRId64 ",%" PRId64 "\n",
+               c.xy.grid_xmin, c.xy.grid_xmax, c.xy.grid_ymin, c.xy.grid_ymax);
+  KN_Log_Print(log, "  XY-Scale Factor: %f\n  X-Origin, Y-Origin: %f %f\n", c.xy.scale,
+               c.xy.x_origin, c.xy.y_origin);
+  KN_Log_Print(log, "  Z-Scale Factor: %f\n", c.z.scale);
+  if (c.z.scale > 0) KN_Log_Print(log, "  Z-Origin: %f\n", c.z.origin);
+  KN_Log_Print(log, "  M-Scale Factor: %f\n", c.m.scale);
+  if (c.m.scale > 0) KN_Log_Print(log, "  M-Origin: %f\n", c.m.origin);
+}
+
+// The extent of a text source stands in a file beside it: X and Y limits as grid values.
+int32_t read_text_extent(const OvSource& source, OvBox& box) {
+  const std::string name = source.name + std::string(".bnd");
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(name.c_str(), "r"), std::fclose);
+  if (!file) return OV_TEXT_OPEN;
+  for (int64_t* limit : {&box.xmin, &box.xmax, &box.ymin, &box.ymax})
+    if (std::fscanf(file.get(), "%" SCNd64, limit) != 1) return OV_TEXT_OPEN;
+  return 0;
+}
+
+int32_t read_layer_extent(OvWorkArea& work, int32_t layer, const OvSource& source, OvBox& box) {
+  if (source.kind == OvSourceKind::channel) return ov_input_read_cache_extent(work, layer, box);
+  if (is_text(source.kind)) return read_text_extent(source, box);
+  KN_Mbr extent;
+  const auto get_extent = source.kind == OvSourceKind::shapefile ? ov_exchange.Shapefile_Get_Extent
+                                                                 : ov_exchange.Coverage_Get_Extent;
+  if (const int32_t status = get_extent(source.name, extent)) return status;
+  const OvCoordConversion& c = work.frame.mapping;
+  box = {ov_coord_x_to_grid(c, extent.xmin), ov_coord_x_to_grid(c, extent.xmax),
+         ov_coord_y_to_grid(c, extent.ymin), ov_coord_y_to_grid(c, extent.ymax)};
+  return 0;
+}
+
+// Text sources alone set up no mapping. Their extent is then what tolerances are measured by.
+void adopt_extent(OvCoordXY& xy, const OvBox& box) {
+  xy.grid_xmin = box.xmin;
+  xy.grid_xmax = box.xmax;
+  xy.grid_ymin = box.ymin;
+  xy.grid_ymax = box.ymax;
+  xy.xmin = static_cast<double>(box.xmin);
+  xy.xmax = static_cast<double>(box.xmax);
+  xy.ymin = static_cast<double>(box.ymin);
+  xy.ymax = static_cast<double>(box.ymax);
+}
+
+}  // namespace
+
+int32_t ov_input_coordinate_conversion(OvWorkArea& work) {
+  OvParamBlock& params = *work.params;
+  OvCoordConversion& c = work.frame.mapping;
+  Findings found;
+  found.extent.z_null = c.z.null_value;
+  c = {};
+  c.xy.scale = c.xy.inverse_scale = 1;
+  if (const int32_t status = look_at_layers(work, found)) return status;
+  if (const int32_t status = look_at_sinks(params, found)) return status;
+  params.precision_kind = found.precision;
+  c.z.null_value = found.extent.z_null;
+  if (found.extent.zmin == found.extent.zmax) found.extent.zmax += 1;
+  if (found.extent.mmin == found.extent.mmax) found.extent.mmax += 1;
+
+  params.no_features = !found.has_extent && !found.has_texts;
+  if (found.has_extent) {
+    if (const int32_t status = set_up_mapping(work, found)) return status;
+    if (ov_logging(work)) print_mapping(work);
+  } else if (params.no_features) {
+    ov_coord_setup_empty(work);
+  }
+  const OverlayControlData& request = params.request;
+  if ((found.has_extent || params.no_features) && request.HookContext &&
+      request.StoreCoordModelHook)
+    request.StoreCoordModelHook(request.HookContext, &c);
+  ov_coord_set_valid_ranges(work.frame);
+  return 0;
+}
+
+int32_t ov_input_read_extents(OvWorkArea& work) {
+  OvParamBlock& params = *work.params;
+  OvBox all = OV_EMPTY_BOX;
+  bool only_texts = true;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    OvLayer& layer = params.layers[k];
+    OvBox& box = layer.extent;
+    OvSource source;
+    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    if (const int32_t status = read_layer_extent(work, k, source, box)) return status;
+    all = {std::min(all.xmin, box.xmin), std::max(all.xmax, box.xmax), std::min(all.ymin, box.ymin),
+           std::max(all.ymax, box.ymax)};
+    only_texts &= is_text(source.kind) || box == OV_EMPTY_BOX;
+  }
+  if (all == OV_EMPTY_BOX) all = {};
+  if (only_texts && !params.no_features) adopt_extent(work.frame.mapping.xy, all);
+
+  // A layer or run that is one vertical or horizontal line still needs a box.
+  const auto widen = [](int64_t& low, int64_t& high, int64_t to_low, int64_t to_high) {
+    if (low != high) return;
+    low = to_low;
+    high = to_high;
+  };
+  widen(all.xmin, all.xmax, all.xmin, all.xmin + 4);
+  widen(all.ymin, all.ymax, all.ymin, all.ymin + 4);
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    OvBox& box = params.layers[k].extent;
+    widen(box.xmin, box.xmax, all.xmin, all.xmax);
+    widen(box.ymin, box.ymax, all.ymin, all.ymax);
+  }
+  params.extent = all;
+  return 0;
+}

@@ -1,0 +1,238 @@
+#include "ovproc/input/input.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/base/tolerances.h"
+#include "ovproc/input/extents.h"
+#include "ovproc/input/pre_overlay.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/input/universe_frame.h"
+#include "runtime/log.h"
+
+namespace {
+
+// Runs that continue an earlier one work on its grid: the mapping came with the work area.
+bool keeps_mapping(const OvParamBlock& params) {
+  const OvMarkers& markers = params.markers;
+  return markers.no_crack_cluster || markers.from22_62 || markers.second_phase() ||
+         params.request.TileFieldB || params.dissolve_mode;
+}
+
+// With the switch for it, only what lies near the window layer is read.
+void use_layer_window(OvParamBlock& params) {
+  const int32_t layer = params.request.TileLayer;
+  if (!params.request.ClipToTileLayer || layer < 1 || layer > params.layer_count) return;
+  params.window = params.layers[layer - 1].extent.grown(kWindowMargin);
+  params.filtering = true;
+}
+
+// --- The reader of a layer ---
+
+int32_t read_channel_areas(OvWorkArea& work, int32_t layer) {
+  const OvParamBlock& params = *work.params;
+  const bool grid =
+      params.dissolve_mode || params.markers.from22_62 || (params.markers.from26 && layer == 1);
+  if (grid) return ov_input_read_areas_grid(work, layer);
+  return params.request.RawDissolve ? ov_input_read_areas_ranked(work, layer)
+                                    : ov_input_read_areas(work, layer);
+}
+
+int32_t read_channel_points(OvWorkArea& work, int32_t layer) {
+  const OvParamBlock& params = *work.params;
+  const OvMarkers& markers = params.markers;
+  const bool grid = markers.no_crack_cluster || markers.from22_62 || (markers.from28 && layer == 1);
+  if (!grid) return ov_input_read_points(work, layer);
+  return params.request.ValidationMode == 3 ? ov_input_read_single_points_grid(work, layer)
+                                            : ov_input_read_points_grid(work, layer);
+}
+
+// Lines of one vertex are left out by the line readers, which set the flag for it; some runs take
+// them as points.
+int32_t read_channel_lines(OvWorkArea& work, int32_t layer) {
+  const OvParamBlock& params = *work.params;
+  const OvMarkers& markers = params.markers;
+  const auto left_points_out = [&] {
+    const OverlayControlData& request = params.request;
+    return request.GetRuleSwitchHook && request.GetRuleSwitchHook(request.HookContext);
+  };
+  if (markers.no_crack_cluster || markers.from22_62 || (markers.from27 && layer == 1)) {
+    const int32_t status = ov_input_read_lines_grid(work, layer);
+    if (status || !markers.no_crack_cluster || !left_points_out()) return status;
+    return ov_input_read_single_points_grid(work, layer);
+  }
+  if (markers.from15) return ov_exchange.Coverage_Build_Route_Sections(work, layer);
+  if (params.code == 14) return ov_input_read_lines_with_areas(work, layer);
+  if (params.code_is(63, 64)) return ov_input_read_line_stretches(work, layer);
+  const int32_t status = ov_input_read_lines(work, layer);
+  if (status || !params.code_is(13, 30, 31) || !left_points_out()) return status;
+  return ov_input_read_line_points(work, layer);
+}
+
+OvExchange::Layer coverage_area_reader(const OvParamBlock& params, OvSourceKind kind) {
+  if (params.code == 2) return ov_exchange.Input_Read_Coverage_Rings;
+  const bool by_polygon = kind == OvSourceKind::coverage_regions || params.filtering ||
+                          params.rings_needed || params.code == 5;
+  return by_polygon ? ov_exchange.Input_Read_Coverage_Polygons
+                    : ov_exchange.Input_Read_Coverage_Arcs;
+}
+
+// Null for a type that is none. The source check has refused what a kind of source cannot hold.
+OvExchange::Layer reader_of(const OvParamBlock& params, OvSourceKind kind, OvKind type) {
+  const auto by_type = [type](auto points, auto lines, auto areas) -> OvExchange::Layer {
+    return type == OvKind::point  ? points
+           : type == OvKind::line ? lines
+           : type == OvKind::area ? areas
+                                  : nullptr;
+  };
+  switch (kind) {
+    case OvSourceKind::shapefile:
+      return by_type(ov_exchange.Input_Read_Shapefile_Points,
+                     ov_exchange.Input_Read_Shapefile_Lines,
+                     ov_exchange.Input_Read_Shapefile_Areas);
+    case OvSourceKind::text_segments:
+      return ov_exchange.Input_Read_Text_Segments;
+    case OvSourceKind::chain_table:
+      return ov_exchange.Input_Read_Table_CX;
+    case OvSourceKind::point_table:
+      return ov_exchange.Input_Read_Table_PX;
+    case OvSourceKind::channel:
+      return by_type(read_channel_points, read_channel_lines, read_channel_areas);
+    default:
+      return by_type(ov_exchange.Input_Read_Coverage_Points, ov_exchange.Input_Read_Coverage_Lines,
+                     coverage_area_reader(params, kind));
+  }
+}
+
+int32_t read_layers(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    const OvLayer& layer = params.layers[k];
+    OvSource source;
+    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    if (ov_logging(work)) {
+      KN_Log_Section(work.log, "INPUT");
+      KN_Log_Print(work.log, "\n  File: %s\n  Layer type: %d\n", source.name,
+                   static_cast<int32_t>(layer.type));
+    }
+    const OvExchange::Layer read = reader_of(params, source.kind, layer.type);
+    if (!read) return OV_SOURCE_KIND;
+    if (const int32_t status = read(work, k)) return status;
+    if (ov_logging(work))
+      KN_Log_Print(work.log, "\n  %d vertices input\n  %d line segments input\n\n",
+                   work.store.halves, work.store.sequence);
+  }
+  return 0;
+}
+
+// Each layer's count becomes that of all layers up to it.
+void sum_feature_counts(OvParamBlock& params) {
+  for (int32_t k = 1; k < params.layer_count; ++k)
+    params.layers[k].features += params.layers[k - 1].features;
+  if (params.markers.from23) params.layers[0].features = 0;
+  if (params.markers.from29) params.layers[1].features = 0;
+}
+
+// A run without a name for its output names it after its last layer.
+void name_output(OvParamBlock& params) {
+  if (params.output_root[0] || !params.layer_count) return;
+  OvSource source;
+  ov_input_parse_source(params.layers[params.layer_count - 1].source, source);
+  std::copy(std::begin(source.name), std::end(source.name), params.output_root);
+}
+
+int32_t load(OvWorkArea& work) {
+  OvParamBlock& params = *work.params;
+  if (params.pre_overlay)
+    if (const int32_t status = ov_input_pre_overlay(work)) return status;
+  use_layer_window(params);
+  if (const int32_t status = ov_input_init_store(work)) return status;
+  if (const int32_t status = read_layers(work)) return status;
+  sum_feature_counts(params);
+  return ov_ugrid_size(work);
+}
+
+OvInputSwitches input_switches(const OvParamBlock& params) {
+  const OvMarkers& markers = params.markers;
+  OvInputSwitches switches;
+  switches.own_numbering = (params.code_is(1, 3, 4, 9, 10, 13, 14, 17, 30, 31, 32, 36, 38, 39, 40,
+                                           41, 44, 45, 60, 63, 64) ||
+                            markers.from15 || markers.from22_62) &&
+                           params.request.ValidationMode != 3;
+  switches.area_result = params.code_is(4, 10) || (params.code_is(14) && params.area_result);
+  switches.coverage_line = params.code_is(14, 31) || markers.from28;
+  switches.tiled_code = params.code_is(30, 31);
+  switches.second_phase = markers.second_phase();
+  return switches;
+}
+
+}  // namespace
+
+int32_t ov_input_run(OvWorkArea& work) {
+  OvParamBlock& params = *work.params;
+  int32_t status = 0;
+  if (!keeps_mapping(params)) {
+    status = ov_input_coordinate_conversion(work);
+    if (!status && !params.no_features) status = ov_input_read_extents(work);
+  } else if (!(work.frame.mapping.xy.scale > 0)) {
+    status = OV_XY_SCALE_NOT_POSITIVE;  // no earlier run has left a mapping
+  }
+  ov_start_pools(work);
+  if (!status) status = ov_input_check_sources(params);
+  if (!status && !params.no_features) status = load(work);
+  name_output(params);
+  return status;
+}
+
+int32_t ov_input_check_sources(OvParamBlock& params) {
+  params.feature_one_layers = 0;
+  for (int32_t k = 0; k < params.layer_count; ++k) {
+    const OvLayer& layer = params.layers[k];
+    OvSource source;
+    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    const int32_t refusal =
+        layer.type == OvKind::point ? OV_SOURCE_FOR_POINTS : OV_SOURCE_FOR_LAYER;
+    const bool area = layer.type == OvKind::area;
+    bool ordinary = false;
+    switch (source.kind) {
+      case OvSourceKind::shapefile:
+      case OvSourceKind::channel:
+        ordinary = area || layer.type == OvKind::line;
+        break;
+      case OvSourceKind::coverage:
+        ordinary = !area;
+        break;
+      case OvSourceKind::coverage_regions:
+        if (!area) return refusal;
+        ordinary = params.code != 2;
+        break;
+      case OvSourceKind::coverage_routes:
+      case OvSourceKind::coverage_sections:
+        return refusal;
+      case OvSourceKind::text_segments:
+        if (params.code != 3) return OV_SOURCE_TEXT;
+        ordinary = true;
+        break;
+      case OvSourceKind::chain_table:
+      case OvSourceKind::point_table:
+        break;
+    }
+    if (ordinary) params.feature_one_layers |= ov_layer_bit(k + 1);
+  }
+  return 0;
+}
+
+int32_t ov_input_init_store(OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
+  ov_ugrid_clear(work.grid);
+  OvStore store{};
+  store.seed = work.store.seed;
+  store.rank_bias = params.point_preference == 3;
+  work.store = store;
+  if (const int32_t status = ov_tol_setup(work)) return status;
+  ov_yskip_init_bones(work);
+  ov_input_add_universe_frame(work);
+  work.input = input_switches(params);
+  return 0;
+}

@@ -1,0 +1,229 @@
+// The line readers of class images.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "ovproc/input/line_segments.h"
+#include "ovproc/input/readers.h"
+#include "runtime/context.h"
+
+namespace {
+
+constexpr int32_t kLineFeature = 8;  // the kind by which the identity hook looks lines up
+constexpr int32_t kReadTwice = 3;    // the class type of lines that are read twice
+
+// Lines run through areas of their own layer in some runs: all of them then lie outside.
+bool lies_outside(const OvWorkArea& work) {
+  return work.params->markers.points_after_areas || ov_code_is(work, 32);
+}
+
+// The vertices of a record that make the line.
+struct LineRange {
+  int32_t first, last;
+  OvLineStubs stubs;
+};
+using ChooseVertices = int32_t (*)(OvFeatureRecord& record, LineRange& range);
+
+LineRange whole_line(OvFeatureRecord& record) {
+  OvLineStubs stubs;
+  if (record.has_z && record.work.params->request.GraphKindFlag)
+    stubs = ov_input_extend_line_ends(record);
+  return {0, static_cast<int32_t>(record.points.size()) - 1, stubs};
+}
+
+int32_t choose_all(OvFeatureRecord& record, LineRange& range) {
+  range = whole_line(record);
+  return 0;
+}
+
+// Ends of open lines weigh as much as inner vertices, which two segments bring.
+void set_ends(const OvFeatureRecord& record, const LineRange& range, OvLineValues& values) {
+  const OvParamBlock& params = *record.work.params;
+  OvLineVertex end = values.inner;
+  if (record.points[range.first] != record.points[range.last]) {
+    end.key = -end.key;
+    end.weight *= 2;
+  }
+  if (params.markers.extra_merge_repel && params.point_preference == 1)
+    end.rank = std::min(end.rank + 1, kMaxVertexRank);
+  const OvLineVertex stub{.key = end.key, .weight = 0, .rank = 1};
+  values.start = range.stubs.start ? stub : end;
+  values.end = range.stubs.end ? stub : end;
+}
+
+int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseVertices choose) {
+  constexpr OvRecordForm form = OvRecordForm::coordinates;
+  int32_t channel;
+  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
+  OvFeatureRecord record(work, channel, layer + 1, form);
+  const OvParamBlock& params = *work.params;
+  const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
+  const bool numbers_ends =
+      ov_code_is(work, 4, 10, 13, 14, 30, 31) && !params.request.ProcessorSwitch1;
+  const bool numbers_segments = params.tiled_run && ov_code_is(work, 17, 18, 36, 37);
+  int32_t feature = 0, segments = 0;
+  bool left_out = false;
+
+  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+    if (ov_input_leaves_out(record)) {
+      left_out = true;
+      return 0;
+    }
+    if (const int32_t status = ov_input_read_vertices(record)) return status;
+    if (const int32_t status = ov_input_read_part_classes(record)) return status;
+    if (record.points.empty()) return 0;
+    if (feature != record.feature) segments = 0;
+    feature = record.feature;
+
+    LineRange range;
+    if (const int32_t status = choose(record, range)) return status;
+    const OvKeyList self(ov_input_feature_key(record));
+    OvLineValues values{.sides = ov_input_line_sides(record, self),
+                        .inner = ov_input_line_vertex(record),
+                        .numbered_ends = numbers_ends ? record.layer : 0,
+                        .window = window,
+                        .segment_number = numbers_segments ? &segments : nullptr};
+    if (params.markers.feature_overlay) values.sides.left_mask = values.sides.right_mask = 0;
+    if (lies_outside(work)) values.sides.left = values.sides.right = &outside.list;
+    set_ends(record, range, values);
+    return ov_input_add_line(record, range.first, range.last, values);
+  });
+  if (status) return status;
+  if (params.markers.from22_62 || params.markers.no_crack_cluster || ov_code_is(work, 13, 30, 31))
+    ov_input_report_left_out(work, left_out);
+  return 0;
+}
+
+// --- Stretches ---
+
+// Moves a line's end outwards by the length of its last segment and a further distance.
+OvCoord moved_out(const OvCoord& end, const OvCoord& neighbour, double further) {
+  const double dx = end.x - neighbour.x, dy = end.y - neighbour.y;
+  const double length = std::sqrt(dx * dx + dy * dy);
+  OvCoord moved{end.x + dx, end.y + dy};
+  if (further != 0 && length > 0) {
+    moved.x += further * dx / length;
+    moved.y += further * dy / length;
+  }
+  return moved;
+}
+
+void move_vertex(OvFeatureRecord& record, int32_t vertex, const OvCoord& to) {
+  const OvCoordConversion& c = record.work.frame.mapping;
+  record.coords[vertex] = to;
+  record.points[vertex] = {ov_coord_x_to_grid(c, to.x), ov_coord_y_to_grid(c, to.y)};
+}
+
+// The record's window says which vertices lie along the line to be buffered on one side. What lies
+// before and behind is cut off by the ends of the neighbouring segments, moved outwards where the
+// buffer is to have no end of its own. A record without a window is all stretch.
+int32_t choose_stretch(OvFeatureRecord& record, LineRange& range) {
+  const int32_t start = record.window_start, end = record.window_end;
+  if (start == 0 && end == 0) return choose_all(record, range);
+  if (start < 1 || end <= start || end > record.vertex_count) return OV_CHANNEL_RECORD;
+
+  const KN_ContextBuffer& buffer = ov_context(record.work)->buffer;
+  const bool geodesic = record.work.params->request.BufferDistanceSet;
+  const std::vector<OvCoord>& coords = record.coords;
+  if (end - start >= 3 && !geodesic && buffer.start_switch && buffer.end_switch &&
+      coords[start] == coords[end - 2]) {
+    range = {start, end - 2, {}};
+    return 0;
+  }
+  range = {start - 1, end - 1, {}};
+  const bool left = buffer.side == KN_OPTION_SIDE_LEFT;
+  const bool keeps_start = left ? buffer.end_switch : buffer.start_switch;
+  const bool keeps_end = left ? buffer.start_switch : buffer.end_switch;
+  const OvCoord first =
+      moved_out(coords[start - 1], coords[start], buffer.start_switch ? buffer.length : 0);
+  const OvCoord last =
+      moved_out(coords[end - 1], coords[end - 2], buffer.end_switch ? buffer.length : 0);
+  if (!keeps_start) move_vertex(record, range.first, first);
+  if (!keeps_end) move_vertex(record, range.last, last);
+  return 0;
+}
+
+// --- Lines against areas ---
+
+// 0, or the hook's status. A host without the hook has classes of one type only.
+int32_t find_class_type(const OvFeatureRecord& record, int32_t& type) {
+  const OverlayControlData& request = record.work.params->request;
+  type = 0;
+  if (!request.RecordIdentityHook) return 0;
+  int64_t id;
+  int32_t class_number;
+  const KN_ClassName* class_name;
+  return request.RecordIdentityHook(request.ProgressImage, record.feature, kLineFeature, &id,
+                                    &class_number, &class_name, &type);
+}
+
+int32_t add_line_with_areas(OvFeatureRecord& record, const OvKeyList& outside, double weight) {
+  if (const int32_t status = ov_input_read_vertices(record)) return status;
+  if (record.points.empty()) return 0;
+  const OvKeyList self(ov_input_feature_key(record));
+  OvLineValues values{.sides = ov_input_line_sides(record, self),
+                      .inner = ov_input_line_vertex(record),
+                      .numbered_ends = record.layer};
+  values.inner.weight *= weight;
+  values.start = values.end = values.inner;
+  if (lies_outside(record.work)) values.sides.left = values.sides.right = &outside.list;
+  return ov_input_add_line(record, 0, record.vertex_count - 1, values);
+}
+
+}  // namespace
+
+int32_t ov_input_read_lines(OvWorkArea& work, int32_t layer) {
+  const OvParamBlock& params = *work.params;
+  return read_layer(work, layer, params.filtering ? &params.window : nullptr, choose_all);
+}
+
+int32_t ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {
+  return read_layer(work, layer, nullptr, choose_stretch);
+}
+
+// Lines of some classes are read twice: once to be joined with what they meet, and once with
+// vertices of their own, each time with half their weight.
+int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
+  constexpr OvRecordForm form = OvRecordForm::coordinates;
+  int32_t channel;
+  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
+  OvFeatureRecord record(work, channel, layer + 1, form);
+  const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
+  return ov_input_each_record(record, [&]() -> int32_t {
+    int32_t type;
+    if (const int32_t status = find_class_type(record, type)) return status;
+    if (type != kReadTwice) return add_line_with_areas(record, outside, 1);
+    if (const int32_t status = add_line_with_areas(record, outside, 0.5)) return status;
+    const OvInputSwitches input = work.input;
+    work.input.own_numbering = work.input.area_result = false;
+    const int32_t status = add_line_with_areas(record, outside, 0.5);
+    work.input = input;
+    return status;
+  });
+}
+
+int32_t ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t number,
+                                  int32_t start_mark, int32_t end_mark, OvAttrList*& attrs) {
+  attrs = nullptr;
+  OvFeatureRecord record(work, channel, 1, OvRecordForm::coordinates);
+  if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
+  if (const int32_t status = ov_input_read_header(record)) return status;
+  if (const int32_t status = ov_input_read_vertices(record)) return status;
+  if (const int32_t status = ov_input_read_part_classes(record)) return status;
+  if (record.points.empty()) return 0;
+  if (record.vertex_count == 1) attrs = ov_vattr_list_copy(work.pools, record.attrs[0]);
+
+  const LineRange range = whole_line(record);
+  const OvKeyList self(ov_make_key(work.pools, 1, std::abs(number)));
+  const OvLineVertex vertex{.weight = 1, .rank = record.rank};
+  const OvLineVertex stub{.weight = 0, .rank = 1};
+  OvLineValues values{.sides = ov_input_line_sides(record, self),
+                      .start = range.stubs.start ? stub : vertex,
+                      .inner = vertex,
+                      .end = range.stubs.end ? stub : vertex};
+  values.sides.left_mask = values.sides.right_mask = 0;
+  values.start.mark = start_mark;
+  values.end.mark = end_mark;
+  return ov_input_add_line(record, range.first, range.last, values);
+}

@@ -1,0 +1,94 @@
+// The line reader of result channels, whose records hold several lines each.
+
+#include "ovproc/input/line_segments.h"
+#include "ovproc/input/readers.h"
+
+namespace {
+
+// Validation runs tell the ends of closed lines by a layer this many layers up.
+constexpr int32_t kClosedLineLayers = 10;
+
+int32_t find_end_key(const OvFeatureRecord& record, int32_t first, int32_t last,
+                     OvClassKey inner_key, OvClassKey& key) {
+  key = -inner_key;
+  const bool closed = last > first && record.points[first] == record.points[last];
+  if (inner_key == 0 || !closed || !record.work.params->markers.from22_62) return 0;
+  if (record.layer > kClosedLineLayers) return OV_VALIDATION_LAYER;
+  key =
+      ov_make_key(record.work.pools, record.layer + kClosedLineLayers, ov_key_abs(record.feature));
+  return 0;
+}
+
+OvLineValues line_values(const OvFeatureRecord& record, const OvKeyList& self) {
+  const OvLineVertex vertex = ov_input_line_vertex(record);
+  OvLineValues values{.sides = ov_input_line_sides(record, self),
+                      .start = vertex,
+                      .inner = vertex,
+                      .end = vertex,
+                      .numbered_ends = ov_code_is(record.work, 13) ? 1 : 0};
+  values.start.key = -vertex.key;
+  return values;
+}
+
+int32_t add_lines(OvFeatureRecord& record) {
+  const OvKeyList self(ov_input_feature_key(record));
+  OvLineValues values = line_values(record, self);
+  const int32_t count = static_cast<int32_t>(record.points.size());
+  for (int32_t first = 0, last; first < count; first = last + 2) {
+    last = first;
+    while (last + 1 < count && record.points[last + 1] != OV_SEPARATOR) ++last;
+    values.line_follows = last + 1 < count;
+    if (const int32_t status = find_end_key(record, first, last, values.inner.key, values.end.key))
+      return status;
+    if (const int32_t status = ov_input_add_line(record, first, last, values)) return status;
+  }
+  return 0;
+}
+
+// A point between the stubs that made it a line: it alone carries the feature.
+int32_t add_single_point(OvFeatureRecord& record, const OvLineStubs& stubs) {
+  const OvKeyList self(ov_input_feature_key(record));
+  OvLineValues values = line_values(record, self);
+  values.numbered_ends = 0;
+  values.end.key = values.start.key;
+  if (stubs.start) values.start.key = 0;
+  if (stubs.end) values.end.key = 0;
+  values.flags_key = stubs.start;
+  return ov_input_add_line(record, 0, static_cast<int32_t>(record.points.size()) - 1, values);
+}
+
+}  // namespace
+
+int32_t ov_input_read_lines_grid(OvWorkArea& work, int32_t layer) {
+  const OvParamBlock& params = *work.params;
+  const OvMarkers& markers = params.markers;
+  constexpr OvRecordForm form = OvRecordForm::grid;
+  int32_t channel;
+  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
+  OvFeatureRecord record(work, channel, layer + 1, form);
+  bool left_out = false;
+
+  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+    if (ov_input_leaves_out(record)) {
+      left_out = true;
+      return 0;
+    }
+    if (markers.from22_62) {
+      bool taken;
+      if (const int32_t status = ov_input_check_group(record, taken)) return status;
+      if (!taken) return 0;
+    }
+    const bool single = record.vertex_count == 1;
+    left_out |= single && record.has_z;
+    if (single && markers.from22_62) return 0;
+    if (const int32_t status = ov_input_read_vertices(record)) return status;
+    if (const int32_t status = ov_input_read_part_classes(record)) return status;
+    OvLineStubs stubs;
+    if (record.has_z && params.request.GraphKindFlag && !markers.from22_62)
+      stubs = ov_input_extend_line_ends(record);
+    return single ? add_single_point(record, stubs) : add_lines(record);
+  });
+  if (!status && (markers.from22_62 || markers.no_crack_cluster))
+    ov_input_report_left_out(work, left_out);
+  return status;
+}

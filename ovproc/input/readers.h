@@ -1,0 +1,55 @@
+#pragma once
+
+// The readers that load record channels into the segment store, one call for each input layer.
+//
+// A layer is given by its index in the run's parameters, from 0; its channel lies in the current
+// channel cache of the run's context. The driver has set up the mapping, the store and the input
+// switches before. Readers answer 0, also for a channel without features, or a status; segments
+// that they have added by then stay in the store. While the parameters' filtering is set they skip
+// what lies wholly outside the window. ovproc/input/class_table.h opens their channels.
+
+#include "ovproc/base/work_area.h"
+
+// Class-image tables: coordinates, behind a header record.
+int32_t ov_input_read_areas(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_lines(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_line_stretches(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_line_points(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_points(OvWorkArea& work, int32_t layer);
+
+// Result channels of an earlier run: grid values, no header.
+int32_t ov_input_read_areas_grid(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_lines_grid(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_points_grid(OvWorkArea& work, int32_t layer);
+int32_t ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
+
+// Single records, for runs that choose what they read. The channel is one that the caller opened in
+// the context's current cache; 117 when it has no such record.
+int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
+                                   int32_t record);
+int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t record);
+int32_t ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t record);
+
+// The marks, unless 0, go to the segments at the line's first and last vertex. The caller owns the
+// attributes that the line leaves.
+int32_t ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t record,
+                                  int32_t start_mark, int32_t end_mark, OvAttrList*& attrs);
+
+// The first vertex of a class-image record, on the grid. Adds nothing to the store.
+struct OvFirstVertex {
+  OvPoint at;
+  int64_t z, m;  // or OV_GRID_NULL
+  uint32_t point_id;
+};
+int32_t ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t record,
+                                   OvFirstVertex& vertex);
+
+// The extent of a layer's class-image table on the grid; OV_EMPTY_BOX when it holds no feature.
+// 114 when its header cannot be read.
+constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
+int32_t ov_input_read_cache_extent(OvWorkArea& work, int32_t layer, OvBox& extent);
+
+// Whether a box in coordinates meets the filter window.
+bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box);

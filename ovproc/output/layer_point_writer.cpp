@@ -1,0 +1,155 @@
+#include <utility>
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/output/layer_points.h"
+#include "ovproc/output/point_writers.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/store_vertices.h"
+#include "ovproc/output/text_tables.h"
+
+namespace {
+
+class Multipoints {
+ public:
+  // Answers whether the point starts a multipoint.
+  bool add(OvClassKey source) {
+    const bool starts = std::exchange(source_, source) != source;
+    number_ += starts;
+    part_ = starts ? 1 : part_ + 1;
+    return starts;
+  }
+  int32_t number() const { return number_; }
+  int32_t part() const { return part_; }  // the last point's number in its multipoint
+
+ private:
+  OvClassKey source_ = 0;
+  int32_t number_ = 0, part_ = 0;
+};
+
+bool lies_in_something(const OvLayerPoint& point) {
+  return point.around && !point.around->empty();
+}
+
+bool lies_in_several(const OvLayerPoint& point) {
+  return lies_in_something(point) && point.around->first != point.around->last;
+}
+
+class LayerPointWriter {
+ public:
+  LayerPointWriter(OvWorkArea& work, int32_t& shapes)
+      : work_(work), params_(*work.params), plan_(ov_output_plan(work)), shapes_(shapes) {}
+
+  int32_t write(const OvLayerPoint& point) {
+    const bool starts = multipoints_.add(point.source);
+    if (starts && multipoints_.number() > 1)
+      if (const int32_t status = end_multipoint()) return status;
+    ++work_.numbers.points;
+    if (plan_.coverage)
+      if (const int32_t status = write_label(point)) return status;
+    if (has_shapefile()) ov_exchange.Shapefile_Point_Add_Vertex(work_, point.at);
+    ov_table_npr(work_, multipoints_.number(), ov_key_layer(point.source),
+                 ov_key_feature(point.source));
+    if (plan_.channels)
+      if (const int32_t status = write_record(point)) return status;
+    return write_surroundings(point);
+  }
+
+  int32_t finish() { return multipoints_.number() ? end_multipoint() : 0; }
+
+ private:
+  bool has_shapefile() const { return plan_.point_shapefile || plan_.multipoint_shapefile; }
+
+  int32_t end_multipoint() {
+    if (!has_shapefile()) return 0;
+    ++shapes_;
+    return ov_exchange.Shapefile_Write_Point();
+  }
+
+  // Labels of polygons must lie in one.
+  int32_t write_label(const OvLayerPoint& point) {
+    const bool labels_polygons = params_.code_is(1) || (params_.markers.from15 &&
+                                                        params_.highest_layer_type == OvKind::area);
+    if (!labels_polygons || !lies_in_several(point))
+      if (const int32_t status =
+              ov_exchange.Coverage_Write_Label(work_, multipoints_.number(), point.at))
+        return status;
+    if (!plan_.node_refs) return 0;
+    return ov_exchange.Coverage_Write_Node_Parentage(
+        work_, multipoints_.number(), ov_key_layer(point.source), ov_key_feature(point.source));
+  }
+
+  // Relate runs only ask what the points lie in.
+  int32_t write_record(const OvLayerPoint& point) {
+    if (!params_.code_is(9))
+      if (const int32_t status = ov_output_write_point_record(work_, point.at, point.values))
+        return status;
+    if (!plan_.node_refs) return 0;
+    return ov_output_write_nrf(work_, multipoints_.number(), ov_key_layer(point.source),
+                               ov_key_feature(point.source));
+  }
+
+  int32_t write_surroundings(const OvLayerPoint& point) {
+    const bool needs_one =
+        (params_.markers.points_after_areas || params_.markers.from15) && !params_.tiled_run;
+    if (!lies_in_something(point) || (needs_one && lies_in_several(point))) return 0;
+    for (const OvClassEntry* entry = point.around->first; entry; entry = entry->next) {
+      const bool counts = ov_key_is(work_, entry->key, OvKind::area) ||
+                          (params_.code_is(1, 45) && ov_key_is(work_, entry->key, OvKind::line));
+      if (!counts || ov_key_feature(entry->key) == 0) continue;
+      if (const int32_t status = refer_to(point, entry->key)) return status;
+    }
+    return 0;
+  }
+
+  int32_t refer_to(const OvLayerPoint& point, OvClassKey around) {
+    const int32_t number = multipoints_.number(), part = multipoints_.part();
+    const int32_t layer = ov_key_layer(around), feature = ov_key_feature(around);
+    ov_table_par(work_, number, part, layer, feature);
+    if (plan_.coverage)
+      if (const int32_t status =
+              ov_exchange.Coverage_Write_Polygon_Parentage(work_, number, layer, feature))
+        return status;
+    if (!plan_.channels) return 0;
+    if (params_.markers.points_after_areas)
+      return ov_output_write_xprf(work_, number, part, layer, feature);
+    const bool by_feature = params_.request.RelatePointMode != 0;
+    return ov_output_write_prf_point(work_, by_feature ? ov_key_feature(point.source) : number,
+                                     part, layer, feature);
+  }
+
+  OvWorkArea& work_;
+  const OvParamBlock& params_;
+  const OvSinkPlan& plan_;
+  int32_t& shapes_;
+  Multipoints multipoints_;
+};
+
+}  // namespace
+
+int32_t ov_output_write_layer_points(OvWorkArea& work, int32_t& shapes) {
+  LayerPointWriter writer(work, shapes);
+  for (const OvLayerPoint& point : ov_output_layer_points(work))
+    if (point.kept)
+      if (const int32_t status = writer.write(point)) return status;
+  return writer.finish();
+}
+
+int32_t ov_output_write_layer_pairs(OvWorkArea& work) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  Multipoints multipoints;
+  for (const OvLayerPoint& point : ov_output_layer_points(work)) {
+    const int32_t layer = ov_key_layer(point.source);
+    if (!point.kept || layer != (lies_in_something(point) ? 2 : 1)) continue;
+    multipoints.add(point.source);
+    ++work.numbers.points;
+    if (!plan.channels) continue;
+    if (const int32_t status = ov_output_write_point_record(work, point.at, point.values))
+      return status;
+    if (!plan.node_refs) continue;
+    if (const int32_t status =
+            ov_output_write_nrf(work, multipoints.number(), layer, ov_key_feature(point.source)))
+      return status;
+  }
+  return 0;
+}

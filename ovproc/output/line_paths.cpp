@@ -1,0 +1,94 @@
+#include "ovproc/output/line_paths.h"
+
+#include <cmath>
+
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/store_vertices.h"
+
+namespace {
+
+// Visits of a line that lie farther apart along it do not belong to one path.
+constexpr double kLongestStep = 1;
+
+class PathWriter {
+ public:
+  explicit PathWriter(OvWorkArea& work) : work_(work) {}
+
+  int32_t write_vertex(const OvVertex& vertex) {
+    for (const OvClassEntry* point = vertex.classes->first; point; point = point->next) {
+      if (!ov_key_is(work_, point->key, OvKind::point)) continue;
+      for (int32_t i = 0; i < ov_entry_count(*point); ++i)
+        if (const int32_t status = write_point(vertex, ov_key_feature(point->key))) return status;
+    }
+    return 0;
+  }
+
+ private:
+  int32_t write_point(const OvVertex& vertex, int32_t point) {
+    for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
+      if (ov_key_is(work_, line->key, OvKind::line))
+        if (const int32_t status = write_line(vertex, point, ov_key_abs(line->key))) return status;
+    return 0;
+  }
+
+  int32_t write_line(const OvVertex& vertex, int32_t point, OvClassKey line) {
+    const OvVertexAttr* last = nullptr;
+    for (const OvVertexAttr* visit = vertex.attrs ? vertex.attrs->first : nullptr; visit;
+         visit = visit->next) {
+      if (ov_key_abs(visit->key) != line) continue;
+      if (last && std::fabs(visit->sequence - last->sequence) > kLongestStep)
+        if (const int32_t status = end_path(vertex, point, line)) return status;
+      last = visit;
+      if (visit->z != -OV_GRID_NULL) visits_.push_back(*visit);
+    }
+    return end_path(vertex, point, line);
+  }
+
+  int32_t end_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
+    const int32_t status = visits_.size() < 2 ? 0 : write_path(vertex, point, line);
+    visits_.clear();
+    return status;
+  }
+
+  int32_t write_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
+    for (std::size_t i = 1; i < visits_.size(); ++i) visits_[i - 1].next = &visits_[i];
+    visits_.back().next = nullptr;
+    const OvAttrList values{&visits_.front(), &visits_.back()};
+    if (const int32_t status = ov_output_write_path(work_, vertex.at, values, ov_key_feature(line)))
+      return status;
+
+    if (const int32_t status = refer_to(line)) return status;
+    for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next)
+      if (ov_key_is(work_, entry->key, OvKind::point) && ov_key_feature(entry->key) == point)
+        if (const int32_t status = refer_to(entry->key)) return status;
+    return 0;
+  }
+
+  int32_t refer_to(OvClassKey source) {
+    if (!ov_output_plan(work_).arc_refs) return 0;
+    return ov_output_write_arf(work_, work_.numbers.chains, ov_key_layer(source),
+                               ov_key_feature(source));
+  }
+
+  OvWorkArea& work_;
+  std::vector<OvVertexAttr> visits_;
+};
+
+}  // namespace
+
+int32_t ov_output_3d_paths(OvWorkArea& work) {
+  if (!ov_output_plan(work).channels) return 0;
+  PathWriter writer(work);
+  return ov_output_each_vertex(work, ov_yskip_next_node_vertex,
+                               [&](const OvVertex& vertex, OvHalves) -> int32_t {
+                                 return vertex.classes ? writer.write_vertex(vertex) : 0;
+                               });
+}
+
+int32_t ov_output_write_path(OvWorkArea& work, const OvPoint& at, const OvAttrList& values,
+                             int32_t tag) {
+  ++work.numbers.chains;
+  if (const int32_t status = ov_output_line_add_vertex(work, {.at = at, .values = &values}, tag))
+    return status;
+  return ov_output_write_record(work, OvSlot::line);
+}

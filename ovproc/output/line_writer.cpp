@@ -1,0 +1,211 @@
+#include "ovproc/output/line_writer.h"
+
+#include <algorithm>
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/text_tables.h"
+#include "ovproc/output/writers.h"
+#include "runtime/log.h"
+
+namespace {
+
+// Sinks that hold only so many vertices answer 1 for the last one; what is more is a failure.
+int32_t check_room(int32_t answer, bool& full) {
+  full = answer == 1;
+  return full ? 0 : answer;
+}
+
+// The number that the reader gave the segment, negative where a source line ends.
+int32_t tag_of(const OvHalfSegment& half) {
+  const int32_t number = static_cast<int32_t>(half.segment->number);
+  return half.end_piece ? -number : number;
+}
+
+// Negative where the line runs against its source.
+int32_t feature_along(OvClassKey source, const OvHalfSegment& from) {
+  return from.is_first() ? ov_key_feature(source) : -ov_key_feature(source);
+}
+
+int32_t layer_of(const OvClassEntry* entry) {
+  return entry ? ov_key_layer(entry->key) : kMaxLayers + 1;
+}
+
+int32_t take_feature(const OvClassEntry*& entry) {
+  const int32_t feature = ov_key_feature(entry->key);
+  entry = entry->next;
+  return feature;
+}
+
+}  // namespace
+
+OvLineWriter::OvLineWriter(OvWorkArea& work)
+    : work_(work), plan_(ov_output_plan(work)), joins_shapes_(work.params->code_is(11)) {}
+
+int32_t OvLineWriter::write(OvLine line) {
+  shape_vertices_ = 0;
+  bool starts_chain = true;
+  for (const OvHalfSegment* half : line) {
+    if (starts_chain)
+      if (const int32_t status = start_chain(*half)) return status;
+    if (const int32_t status = add_vertex(*half, half == line.back(), starts_chain)) return status;
+  }
+  return end_line(*line.back()->partner);
+}
+
+int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
+  const OvClassRecord& classes = *from.segment->classes;
+  if (plan_.arc_references && (!classes.self || classes.self->empty())) return OV_LINE_SOURCE;
+  if (const int32_t status = ov_output_number_node(work_, *from.vertex)) return status;
+  chain_ = {};
+  chain_.number = ++work_.numbers.chains;
+  chain_.start_node = -from.vertex->number;
+  chain_start_ = &from;
+
+  const OvClassList& left = from.is_first() ? classes.left : classes.right;
+  const OvClassList& right = from.is_first() ? classes.right : classes.left;
+  if (plan_.coverage)
+    if (const int32_t status = write_areas_beside(left, right)) return status;
+  if (plan_.database)
+    if (const int32_t status = ov_exchange.SpatialDb_Start_Line(work_, chain_)) return status;
+  if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.lines_with_areas_split) return 0;
+  if (const int32_t status = refer_to_areas(left, 1)) return status;
+  return refer_to_areas(right, 2);
+}
+
+int32_t OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last, bool& next_starts_chain) {
+  const OvPoint& at = from.at();
+  bool full = false, cut = false;
+  if (plan_.coverage) {
+    if (const int32_t status = check_room(ov_exchange.Coverage_Arc_Add_Vertex(work_, at), full))
+      return status;
+    cut = full && !is_last;
+    if (cut)
+      if (const int32_t status = end_chain(*from.partner)) return status;
+  }
+  add_to_shape(at);
+  if (plan_.database)
+    if (const int32_t status = check_room(ov_exchange.SpatialDb_Add_Vertex(work_, at), full))
+      return status;
+  if (plan_.channels) {
+    const OvOutputVertex vertex{.at = at,
+                                .values = from.vertex->attrs,
+                                .sources = from.segment->own,
+                                .new_group = from.part_end};
+    if (const int32_t status = ov_output_line_add_vertex(work_, vertex, tag_of(from)))
+      return status;
+    full = false;
+  }
+  next_starts_chain = cut || full;
+  return 0;
+}
+
+int32_t OvLineWriter::end_chain(const OvHalfSegment& to) {
+  if (const int32_t status = ov_output_number_node(work_, *to.vertex)) return status;
+  chain_.end_node = -to.vertex->number;
+  if (!plan_.coverage) return 0;
+  bool full;
+  if (const int32_t status = check_room(ov_exchange.Coverage_Arc_Add_Vertex(work_, to.at()), full))
+    return status;
+  if (const int32_t status = ov_exchange.Coverage_Write_Arc(work_, chain_)) return status;
+  if (plan_.coverage_arcs)
+    if (const int32_t status = ov_exchange.Coverage_Write_Arc_Attributes(work_, chain_))
+      return status;
+  if (plan_.coverage_nodes)
+    if (const int32_t status = ov_exchange.Coverage_Write_Node_Attributes(work_, chain_))
+      return status;
+  return plan_.arc_refs ? refer_to_sources(ov_exchange.Coverage_Write_Line_Parentage) : 0;
+}
+
+int32_t OvLineWriter::end_line(const OvHalfSegment& to) {
+  if (const int32_t status = end_chain(to)) return status;
+  add_to_shape(to.at());
+  if (plan_.line_shapefile && !joins_shapes_)
+    if (const int32_t status = write_shape()) return status;
+  if (plan_.lpr) {
+    const OvClassKey source = chain_start_->segment->classes->self->first->key;
+    ov_table_lpr(work_, chain_.number, ov_key_layer(source), feature_along(source, *chain_start_));
+  }
+  if (plan_.database) {
+    bool full, dropped;
+    if (const int32_t status = check_room(ov_exchange.SpatialDb_Add_Vertex(work_, to.at()), full))
+      return status;
+    if (const int32_t status =
+            ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, false, dropped))
+      return status;
+  }
+  if (!plan_.channels) return 0;
+  const OvOutputVertex vertex{.at = to.at(), .values = to.vertex->attrs};
+  if (const int32_t status = ov_output_line_add_vertex(work_, vertex, tag_of(to))) return status;
+  if (const int32_t status = ov_output_write_record(work_, OvSlot::line)) return status;
+  return plan_.arc_refs ? refer_to_sources(ov_output_write_arf) : 0;
+}
+
+void OvLineWriter::add_to_shape(const OvPoint& at) {
+  if (!plan_.line_shapefile) return;
+  if (joins_shapes_) {
+    ov_exchange.Shapefile_Line_Add_Part_Vertex(work_, at, ++shape_vertices_);
+  } else {
+    ov_exchange.Shapefile_Line_Add_Vertex(work_, at);
+  }
+}
+
+int32_t OvLineWriter::write_shape() {
+  ++shapes_;
+  return ov_exchange.Shapefile_Write_Line();
+}
+
+// Areas of the same layer on the two sides make one row. The chain has the polygons of the last row
+// only where a single coverage brings all areas.
+int32_t OvLineWriter::write_areas_beside(const OvClassList& left, const OvClassList& right) {
+  const OvParamBlock& params = *work_.params;
+  const OvClassEntry *at_left = left.first, *at_right = right.first;
+  while (at_left || at_right) {
+    const int32_t layer = std::min(layer_of(at_left), layer_of(at_right));
+    const int32_t left_feature = layer_of(at_left) == layer ? take_feature(at_left) : 0;
+    const int32_t right_feature = layer_of(at_right) == layer ? take_feature(at_right) : 0;
+    if (params.layers[layer - 1].type != OvKind::area || !(left_feature || right_feature)) continue;
+    if (const int32_t status = ov_exchange.Coverage_Write_Line_Sides(work_, chain_.number, layer,
+                                                                     left_feature, right_feature))
+      return status;
+    ov_table_par(work_, chain_.number, layer, left_feature, right_feature);
+    if (!params.single_area_coverage) continue;
+    chain_.left_polygon = left_feature;
+    chain_.right_polygon = right_feature;
+  }
+  return 0;
+}
+
+// The side, 1 left or 2 right, stands in place of a feature number beside the layer.
+int32_t OvLineWriter::refer_to_areas(const OvClassList& areas, int32_t side) {
+  for (const OvClassEntry* area = areas.first; area; area = area->next) {
+    const int32_t layer_and_side = ((ov_key_layer(area->key) - 1) << kFeatureBits) + side;
+    if (const int32_t status =
+            ov_output_write_arf(work_, chain_.number, layer_and_side, ov_key_feature(area->key)))
+      return status;
+  }
+  return 0;
+}
+
+// Lines between areas belong to all features on them, others to the first one.
+int32_t OvLineWriter::refer_to_sources(Refer refer) {
+  const bool all = work_.params->markers.lines_with_areas;
+  const OvClassEntry* source = chain_start_->segment->classes->self->first;
+  do {
+    if (const int32_t status = refer(work_, chain_.number, ov_key_layer(source->key),
+                                     feature_along(source->key, *chain_start_)))
+      return status;
+    source = source->next;
+  } while (all && source);
+  return 0;
+}
+
+int32_t OvLineWriter::finish() {
+  if (joins_shapes_ && plan_.line_shapefile)
+    if (const int32_t status = write_shape()) return status;
+  if (!ov_logging(work_)) return 0;
+  if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", shapes_);
+  if (plan_.coverage) KN_Log_Print(work_.log, "  Arcs: %d\n", work_.numbers.chains);
+  KN_Log_Print(work_.log, "  Rows: %d\n", ov_table_rows(work_));
+  return 0;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+// Writes lines into the open sinks. A line becomes one record or row; in a coverage, whose arcs
+// hold only so many vertices, it may become several arcs, each with a chain number of its own.
+
+#include <span>
+
+#include "ovproc/output/sinks.h"
+
+// The halves at which a line enters its segments, one after the other.
+using OvLine = std::span<OvHalfSegment* const>;
+
+class OvLineWriter {
+ public:
+  explicit OvLineWriter(OvWorkArea& work);
+
+  // 0 or a status.
+  int32_t write(OvLine line);
+
+  // Writes what is complete only after the last line, and logs what has been written.
+  int32_t finish();
+
+ private:
+  int32_t start_chain(const OvHalfSegment& from);
+  int32_t add_vertex(const OvHalfSegment& from, bool is_last, bool& next_starts_chain);
+  int32_t end_chain(const OvHalfSegment& to);
+  int32_t end_line(const OvHalfSegment& to);
+  void add_to_shape(const OvPoint& at);
+  int32_t write_shape();
+  int32_t write_areas_beside(const OvClassList& left, const OvClassList& right);
+  int32_t refer_to_areas(const OvClassList& areas, int32_t side);
+  using Refer = int32_t (*)(OvWorkArea& work, int32_t chain, int32_t layer, int32_t feature);
+  int32_t refer_to_sources(Refer refer);
+
+  OvWorkArea& work_;
+  const OvSinkPlan& plan_;
+  const bool joins_shapes_;  // all lines are parts of one shape
+
+  OvArc chain_{};
+  const OvHalfSegment* chain_start_ = nullptr;  // its segment names the chain's sources
+  int32_t shape_vertices_ = 0;
+  int32_t shapes_ = 0;
+};

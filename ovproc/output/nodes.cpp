@@ -1,0 +1,37 @@
+// The nodes of the result and the source features that own them.
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/text_tables.h"
+#include "ovproc/output/writers.h"
+
+int32_t ov_output_number_node(OvWorkArea& work, OvVertex& vertex) {
+  if (vertex.number < 0) return 0;
+  const int32_t node = ++work.numbers.nodes;
+  vertex.number = -node;
+  return ov_output_node_references(work, node, vertex);
+}
+
+int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex& vertex) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  if (!plan.node_references || !vertex.classes) return 0;
+  const OvParamBlock& params = *work.params;
+  const bool skips_points = params.code_is(1) || params.markers.points_after_areas;
+  for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next) {
+    const int32_t layer = ov_key_layer(entry->key);
+    const int32_t feature = ov_key_feature(entry->key);
+    if (!entry->key || (skips_points && params.layers[layer - 1].type == OvKind::point)) continue;
+    ov_table_npr(work, node, layer, feature);
+    if (!plan.node_refs) continue;
+    int32_t status = 0;
+    if (plan.channels) {
+      // Runs that write regions alone open no channel of node references.
+      if (!plan.region_mode) status = ov_output_write_nrf(work, node, layer, feature);
+    } else if (plan.coverage) {
+      status = ov_exchange.Coverage_Write_Node_Parentage(work, node, layer, feature);
+    }
+    if (status) return status;
+  }
+  return 0;
+}

@@ -1,0 +1,221 @@
+// The region of a source feature is all that the overlay has left of it, as one feature. The area
+// output has noted which polygons lie in which source feature, feature by feature. One polygon
+// alone is its feature's region as it stands. Several are loaded as one layer and overlaid once
+// more, with a selection that dissolves the boundaries between them; they are planar already.
+
+#include <cstddef>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "ovproc/classify/classify.h"
+#include "ovproc/input/input.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/writers.h"
+#include "ovproc/structure/structure.h"
+#include "runtime/channels.h"
+#include "runtime/context.h"
+#include "runtime/log.h"
+
+namespace {
+
+// Emptying the pools costs more than a small union, so it is done for many at once.
+constexpr int32_t kUnionsPerRenewal = 500;
+
+constexpr int32_t kWritesRegions = 6;  // a working code
+
+struct PolygonReference {
+  int32_t layer, feature, polygon;
+
+  bool same_source(const PolygonReference& other) const {
+    return layer == other.layer && feature == other.feature;
+  }
+};
+
+// The run's services and what they work on lie side by side in its request.
+void copy_services(const OverlayControlData& request, OverlayControlData& copy) {
+  constexpr std::size_t kFirst = offsetof(OverlayControlData, StepsHook);
+  constexpr std::size_t kEnd = offsetof(OverlayControlData, RuleType);
+  std::memcpy(reinterpret_cast<char*>(&copy) + kFirst,
+              reinterpret_cast<const char*>(&request) + kFirst, kEnd - kFirst);
+}
+
+void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {
+  copy_services(run.request, params.request);
+  params.layer_count = 1;
+  params.layers[0] = {.source = "",
+                      .weight = 1,
+                      .rank = 1,
+                      .type = OvKind::area,
+                      .outside_mode = 1,
+                      .extent = run.extent,
+                      .features = 0};
+  params.feature_one_layers = ov_layer_bit(1);
+  params.xy_requested = run.xy_requested;
+  params.xy_used = run.xy_used;
+  params.extent = run.extent;
+  params.precision_kind = run.precision_kind;
+
+  params.code = kWritesRegions;
+  using M = OvMarkers;
+  for (bool M::*kept : {&M::per_feature, &M::point_operation, &M::points_after_areas, &M::from15,
+                        &M::from22_62, &M::from23, &M::from24, &M::from25, &M::from26, &M::from27,
+                        &M::from28, &M::from29, &M::from33, &M::feature_overlay})
+    params.markers.*kept = run.markers.*kept;
+  params.dissolve_mode = run.dissolve_mode;
+  params.current = OvKind::area;
+  params.result_kinds = run.result_kinds;
+  params.highest_layer_type = run.highest_layer_type;
+  params.outputs.channels = true;
+  params.rings_needed = true;
+  params.has_part_classes = run.has_part_classes;
+  params.has_z = run.has_z;
+  params.has_vertex_attrs = run.has_vertex_attrs;
+
+  std::strcpy(params.selection, "{SEL 1; IDL 1}");
+  std::memcpy(params.output_root, run.output_root, sizeof params.output_root);
+  std::memcpy(params.base_root, run.base_root, sizeof params.base_root);
+}
+
+class RegionBuild {
+ public:
+  RegionBuild(OvWorkArea& work, bool only_first_layer)
+      : work_(work),
+        cache_(*ov_context(work)->channels.current),
+        only_first_layer_(only_first_layer) {}
+
+  int32_t open();
+  int32_t build();
+
+  int32_t copies() const { return copies_; }
+  int32_t unions() const { return unions_; }
+
+ private:
+  int32_t read_reference();
+  int32_t load(int32_t polygon);
+  int32_t copy(int32_t polygon);
+  int32_t unite();
+
+  OvWorkArea& work_;
+  KN_ChannelCache& cache_;
+  const bool only_first_layer_;
+  int32_t references_ = 0, polygons_ = 0, regions_ = 0;  // channels
+  int32_t last_reference_ = 0;
+  PolygonReference next_{};  // layer 0 behind the last one
+  int32_t copies_ = 0, unions_ = 0;
+};
+
+int32_t RegionBuild::open() {
+  int32_t status = ov_output_open_channel(work_, ".prf", OV_REGION_SOURCES_CHANNEL, references_);
+  if (!status) status = ov_output_open_areas(work_);
+  if (!status) status = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL, polygons_);
+  if (!status) status = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL, regions_);
+  work_.labels.region = work_.labels.regions = 0;
+  KN_PoolSet_Release(work_.pools);
+  return status ? status : ov_input_init_store(work_);
+}
+
+int32_t RegionBuild::read_reference() {
+  next_ = {};
+  int32_t words;
+  if (KN_Channel_Seek_Record(cache_, references_, ++last_reference_, words) != 1) return 0;
+  if (KN_Channel_Read(cache_, 1, 3, &next_) != 1) return OV_REGION_SOURCES;
+  if (only_first_layer_ && next_.layer == 2) next_ = {};
+  return 0;
+}
+
+int32_t RegionBuild::build() {
+  if (const int32_t status = read_reference()) return status;
+  while (next_.layer) {
+    const PolygonReference first = next_;
+    if (const int32_t status = read_reference()) return status;
+    ++work_.labels.region;
+    if (!next_.same_source(first)) {
+      if (const int32_t status = copy(first.polygon)) return status;
+      continue;
+    }
+    if (const int32_t status = load(first.polygon)) return status;
+    while (next_.same_source(first)) {
+      if (const int32_t status = load(next_.polygon)) return status;
+      if (const int32_t status = read_reference()) return status;
+    }
+    if (const int32_t status = unite()) return status;
+  }
+  return 0;
+}
+
+int32_t RegionBuild::load(int32_t polygon) {
+  return ov_input_read_region(work_, polygons_, polygon);
+}
+
+// The first word of a polygon's record is the region that it is, once it is one. The region's
+// record then is the polygon's own; a further region takes a copy with its number.
+int32_t RegionBuild::copy(int32_t polygon) {
+  ++copies_;
+  const int32_t region = work_.labels.region;
+  const int32_t record = ++work_.labels.regions;
+  int32_t words, label;
+  if (KN_Channel_Seek_Record(cache_, polygons_, polygon, words) != 1 ||
+      KN_Channel_Read(cache_, 1, 1, &label) != 1)
+    return OV_RESULT_CHANNEL;
+  if (label == 0) {
+    const bool done = KN_Channel_Write(cache_, 1, 1, &region) == 1 &&
+                      KN_Channel_Alias_Record(cache_, polygons_, polygon, regions_, record) == 1;
+    return done ? 0 : OV_REGION_RECORD;
+  }
+  std::vector<int32_t> copied(words);
+  if (KN_Channel_Read(cache_, 1, words, copied.data()) != 1) return OV_RESULT_CHANNEL;
+  copied[0] = region;
+  const bool done = KN_Channel_Begin_Record(cache_, regions_, record, words) == 1 &&
+                    KN_Channel_Write(cache_, 1, words, copied.data()) == 1;
+  return done ? 0 : OV_REGION_RECORD;
+}
+
+int32_t RegionBuild::unite() {
+  if (const int32_t status = ov_classify_areas(work_)) return status;
+  if (const int32_t status = ov_structure_run(work_, nullptr)) return status;
+  if (const int32_t status = ov_output_write_areas(work_)) return status;
+  ++unions_;
+  if (!next_.layer) return 0;
+  if (unions_ % kUnionsPerRenewal == 0) KN_PoolSet_Release(work_.pools);
+  return ov_input_init_store(work_);
+}
+
+void print_to_both(const OvWorkArea& work, const char* text, int32_t count) {
+  for (FILE* stream : {stdout, work.log}) KN_Log_Print(stream, "%s%d\n", text, count);
+}
+
+}  // namespace
+
+int32_t ov_regbuild_cache(OvWorkArea& work) {
+  const bool logs = ov_logging(work);
+  if (logs) {
+    KN_Log_Section(work.log, "REGION-BUILDING");
+    for (FILE* stream : {stdout, work.log}) KN_Log_Print(stream, "\n");
+  }
+  const std::unique_ptr<OvParamBlock> params(new (std::nothrow) OvParamBlock{});
+  if (!params) return OV_NO_PARAMS;
+  OvParamBlock& run = *work.params;
+  set_up_parameters(run, *params);
+
+  // The run's parameters come back whatever happens: its owner reads them.
+  struct Restore {
+    OvWorkArea& work;
+    OvParamBlock* run;
+    ~Restore() { work.params = run; }
+  } const restore{work, std::exchange(work.params, params.get())};
+
+  RegionBuild regions(work, run.code_is(8));
+  int32_t status = regions.open();
+  if (!status) status = regions.build();
+  const int32_t closed = ov_output_close_areas(work);
+  if (!status) status = closed;
+  if (status || !logs) return status;
+  print_to_both(work, "  Direct copy regions: ", regions.copies());
+  print_to_both(work, "  Union regions:       ", regions.unions());
+  return 0;
+}

@@ -1,0 +1,253 @@
+#include "ovproc/output/sinks.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/output/output_state.h"
+#include "runtime/log.h"
+
+namespace {
+
+// --- The plan ---
+
+// The request's switches as far as results of this kind have a use for them.
+OvOutputs outputs_for(const OvParamBlock& params, OvKind kind) {
+  OvOutputs out = params.outputs;
+  if (kind == OvKind::area && params.code_is(1))
+    out.par = false;
+  else if (kind == OvKind::area && params.markers.from23)
+    out.arc_refs = false;
+  if (kind != OvKind::area) out.pc = out.px = false;
+  if (kind == OvKind::point) {
+    out.cx = out.ct = out.lpr = false;
+    if (params.code_is(1)) out.npr = out.node_refs = false;
+    if (params.code_is(5, 14, 21)) out.par = false;
+  }
+  const bool shapefiles =
+      out.point_shapefile || out.line_shapefile || out.area_shapefile || out.multipoint_shapefile;
+  if (params.result_kinds > 1 && shapefiles) {
+    out.point_shapefile = kind == OvKind::point;
+    out.line_shapefile = kind == OvKind::line;
+    out.area_shapefile = kind == OvKind::area;
+    out.multipoint_shapefile = false;
+  }
+  return out;
+}
+
+bool makes_database_arcs(const OvParamBlock& params) {
+  constexpr int32_t kArc = 2, kRoute = 4;
+  return std::ranges::any_of(params.request.FeatureType,
+                             [](int32_t type) { return type == kArc || type == kRoute; });
+}
+
+OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
+  const OvOutputs out = outputs_for(params, kind);
+  const OvMarkers& markers = params.markers;
+  const bool database_arcs = out.database && makes_database_arcs(params);
+  const bool arcs_as_lines = params.code_is(4, 10);
+  const bool tile_borders = params.request.TileBoundaryRefs != 0;
+  return {
+      .point_shapefile = out.point_shapefile,
+      .line_shapefile = out.line_shapefile,
+      .area_shapefile = out.area_shapefile,
+      .multipoint_shapefile = out.multipoint_shapefile,
+      .coverage = out.coverage,
+      .database = out.database,
+      .channels = out.channels,
+      .cx = out.cx,
+      .pc = out.pc,
+      .px = out.px,
+      .ct = out.ct,
+      .par = out.par,
+      .lpr = out.lpr,
+      .npr = out.npr,
+      .arc_refs = out.arc_refs,
+      .coverage_arcs = out.coverage_arcs,
+      .node_refs = out.node_refs,
+      .coverage_nodes = out.coverage_nodes,
+
+      .arcs = out.cx || out.line_shapefile || out.coverage || database_arcs || arcs_as_lines,
+      .rings = out.px || out.area_shapefile || out.coverage || out.database ||
+               (out.channels && !params.code_is(9)),
+      .polygons = out.pc || out.coverage || database_arcs || out.channels,
+      .arc_references = out.lpr || out.arc_refs,
+      .node_references =
+          (out.npr || out.node_refs) && !params.code_is(5, 21, 31, 36, 37) && !markers.from27,
+      .database_arcs = database_arcs,
+      .region_references = params.code_is(2, 5, 8, 14, 18, 21, 32, 44, 60),
+      .region_mode = params.code_is(6) || params.dissolve_mode == 2,
+      .polygon_arcs_as_lines = arcs_as_lines,
+      .counted_polygons = params.code_is(32),
+      .dissolve = params.dissolve_mode != 0,
+      .grid_region_references =
+          markers.from23 || markers.from33 || params.tiled_run || params.code_is(44, 60),
+      .tile_borders = tile_borders,
+      .tile_borders_17 = tile_borders && params.code_is(17),
+      .separate_universe = (params.merge_repel_switch || params.tiled_run) && params.rings_wanted,
+      .area_source_check = arcs_as_lines || params.code_is(32),
+      .one_sided = params.code_is(63, 64),
+  };
+}
+
+// --- Files and databases ---
+
+// They take one result kind at a time.
+int32_t close_files(OvWorkArea& work) {
+  OvOutputState& state = ov_output_state(work);
+  int32_t status = ov_tables_close(work);
+  if (std::exchange(state.shapefiles_open, false)) ov_exchange.Shapefile_Close_Output();
+  if (!status && std::exchange(state.coverage_open, false))
+    status = ov_exchange.Coverage_Close_Output(work);
+  if (!status && std::exchange(state.database_open, false))
+    status = ov_exchange.SpatialDb_Close_Output(work);
+  return status;
+}
+
+template <class Create>
+int32_t open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
+  const std::string name = work.params->output_root + std::string(suffix);
+  if (const int32_t status = create(name.c_str())) return status;
+  ov_output_state(work).shapefiles_open = true;
+  if (ov_logging(work)) KN_Log_Print(work.log, "  %s.shp\n", name.c_str());
+  return 0;
+}
+
+int32_t open_area_shapefiles(OvWorkArea& work) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  if (plan.line_shapefile) {
+    const char* suffix = plan.area_shapefile ? "_l" : "";
+    if (const int32_t status =
+            open_shapefile(work, suffix, ov_exchange.Shapefile_Create_Line_Output))
+      return status;
+  }
+  if (!plan.area_shapefile) return 0;
+  return open_shapefile(work, "", ov_exchange.Shapefile_Create_Area_Output);
+}
+
+int32_t open_line_shapefile(OvWorkArea& work) {
+  if (!ov_output_plan(work).line_shapefile) return 0;
+  return open_shapefile(work, "", ov_exchange.Shapefile_Create_Line_Output);
+}
+
+int32_t open_point_shapefiles(OvWorkArea& work) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  for (const bool multipoint : {false, true}) {
+    if (!(multipoint ? plan.multipoint_shapefile : plan.point_shapefile)) continue;
+    const auto create = [=](const char* name) {
+      return ov_exchange.Shapefile_Create_Point_Output(name, multipoint);
+    };
+    if (const int32_t status = open_shapefile(work, "", create)) return status;
+  }
+  return 0;
+}
+
+OvExchange::Run point_coverage(const OvParamBlock& params) {
+  if (params.code_is(1)) return ov_exchange.Coverage_Create_Label_Output;
+  if (params.markers.from15) {
+    if (params.highest_layer_type == OvKind::area) return ov_exchange.Coverage_Create_Label_Output;
+    if (params.highest_layer_type == OvKind::line)
+      return ov_exchange.Coverage_Create_Line_Label_Output;
+  }
+  return ov_exchange.Coverage_Create_Point_Output;
+}
+
+// A run whose selected group turned out empty opens both kinds of polygons and writes neither.
+int32_t open_area_channels(OvWorkArea& work) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  if (plan.region_mode || work.params->dissolve_mode == 3)
+    if (const int32_t status = ov_output_open_region_channel(work)) return status;
+  if (!plan.region_mode)
+    if (const int32_t status = ov_output_open_polygon_channels(work)) return status;
+  return plan.polygon_arcs_as_lines ? ov_output_open_line_channels(work) : 0;
+}
+
+// --- One kind of results ---
+
+struct SinkOpeners {
+  OvExchange::Run shapefiles;  // those of the plan
+  OvExchange::Run coverage, database, channels;
+};
+
+int32_t open_sinks(OvWorkArea& work, OvKind kind, const SinkOpeners& open) {
+  if (const int32_t status = close_files(work)) return status;
+  OvOutputState& state = ov_output_state(work);
+  const OvSinkPlan& plan = state.plan = make_plan(*work.params, kind);
+  // The run over the layers' boxes wants the vertices of ".cx", but no file.
+  if (work.params->pre_overlay_pass) return 0;
+
+  using enum OvTable;
+  if (const int32_t status = ov_tables_open(work, kind, {cx, pc, px, ct})) return status;
+  if (const int32_t status = open.shapefiles(work)) return status;
+  if (plan.coverage) {
+    if (const int32_t status = open.coverage(work)) return status;
+    state.coverage_open = true;
+    if (ov_logging(work))
+      KN_Log_Print(work.log, "  coverage:%s %s\n", kind == OvKind::area ? " " : "",
+                   work.params->output_root);
+  }
+  if (plan.database) {
+    if (const int32_t status = open.database(work)) return status;
+    state.database_open = true;
+  }
+  if (plan.channels)
+    if (const int32_t status = open.channels(work)) return status;
+  return ov_tables_open(work, kind, {par, lpr, npr});
+}
+
+int32_t close_sinks(OvWorkArea& work, std::initializer_list<OvSlot> slots) {
+  int32_t status = close_files(work);
+  for (const OvSlot slot : slots) {
+    const int32_t refused = ov_output_close_slot(work, slot);
+    if (!status) status = refused;
+  }
+  return status;
+}
+
+}  // namespace
+
+const OvSinkPlan& ov_output_plan(const OvWorkArea& work) {
+  static constexpr OvSinkPlan kNoSinks{};
+  return work.output ? work.output->plan : kNoSinks;
+}
+
+int32_t ov_output_open_areas(OvWorkArea& work) {
+  return open_sinks(work, OvKind::area,
+                    {open_area_shapefiles, ov_exchange.Coverage_Create_Area_Output,
+                     ov_exchange.SpatialDb_Open_Area_Output, open_area_channels});
+}
+
+int32_t ov_output_open_lines(OvWorkArea& work) {
+  return open_sinks(work, OvKind::line,
+                    {open_line_shapefile, ov_exchange.Coverage_Create_Line_Output,
+                     ov_exchange.SpatialDb_Open_Line_Output, ov_output_open_line_channels});
+}
+
+int32_t ov_output_open_points(OvWorkArea& work) {
+  return open_sinks(work, OvKind::point,
+                    {open_point_shapefiles, point_coverage(*work.params),
+                     ov_exchange.SpatialDb_Open_Point_Output, ov_output_open_point_channels});
+}
+
+int32_t ov_output_close_areas(OvWorkArea& work) {
+  return close_sinks(work, {OvSlot::region, OvSlot::polygon, OvSlot::line});
+}
+
+int32_t ov_output_close_lines(OvWorkArea& work) {
+  return close_sinks(work, {OvSlot::line});
+}
+
+int32_t ov_output_close_points(OvWorkArea& work) {
+  return close_sinks(work, {OvSlot::point});
+}
+
+void ov_output_abandon_sinks(OvWorkArea& work) {
+  if (!work.output) return;
+  OvOutputState& state = *work.output;
+  ov_tables_close(work);
+  if (std::exchange(state.shapefiles_open, false)) ov_exchange.Shapefile_Close_Output();
+  if (std::exchange(state.coverage_open, false)) ov_exchange.Coverage_Close_Output(work);
+  // Closing would commit what the failed run has written so far.
+  if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Disconnect();
+}

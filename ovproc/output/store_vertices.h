@@ -1,0 +1,54 @@
+#pragma once
+
+// What the line and point output share: the walk over the store's vertices, and what their class
+// lists say.
+
+#include <span>
+#include <vector>
+
+#include "ovproc/base/work_area.h"
+
+using OvHalves = std::span<OvHalfSegment* const>;
+
+// Gives the next half behind the given one that is wanted; the end mark or null at the end.
+using OvWalk = OvHalfSegment* (*)(OvWorkArea& work, OvHalfSegment* half);
+
+// Hands each vertex to `visit`, once and from bottom to top, with the wanted halves at it: first
+// those that end there. 0, or the first other answer of `visit`.
+template <class Visit>
+int32_t ov_output_each_vertex(OvWorkArea& work, OvWalk next, Visit visit) {
+  std::vector<OvHalfSegment*> halves;
+  OvHalfSegment* half = next(work, ov_yskip_next(work, ov_yskip_first(work)));
+  while (half && !half->end_mark) {
+    OvVertex* const vertex = half->vertex;
+    halves.clear();
+    for (; half && half->vertex == vertex; half = next(work, half)) halves.push_back(half);
+    if (const int32_t status = visit(*vertex, OvHalves(halves))) return status;
+  }
+  return 0;
+}
+
+inline OvHalfSegment* ov_walk_all(OvWorkArea& work, OvHalfSegment* half) {
+  return ov_yskip_next(work, half);
+}
+inline OvHalfSegment* ov_walk_selected(OvWorkArea& work, OvHalfSegment* half) {
+  return ov_yskip_next_selected(work, half, false);
+}
+
+// Adds what lies on both sides of these segments.
+void ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& around);
+
+// Whether a key names a feature of a layer of this kind.
+inline bool ov_key_is(const OvWorkArea& work, OvClassKey key, OvKind kind) {
+  return work.params->layers[ov_key_layer(key) - 1].type == kind;
+}
+
+// How often the feature of an entry meets the vertex.
+inline int32_t ov_entry_count(const OvClassEntry& entry) {
+  return static_cast<int32_t>(entry.count_word & 0x7FFFFFFF);
+}
+
+// Makes a list of copied values, which live in the vector.
+OvAttrList ov_link_values(std::vector<OvVertexAttr>& values);
+
+void ov_output_log_banner(const OvWorkArea& work);

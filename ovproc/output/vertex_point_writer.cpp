@@ -1,0 +1,246 @@
+// Points that operations make from the vertices of the store: nodes, crossings of lines, and points
+// that lie in areas, on lines or on other points. One walk serves all; a table says what each
+// working code takes, and what its points refer to.
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/classify/classify.h"
+#include "ovproc/output/line_paths.h"
+#include "ovproc/output/point_writers.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/store_vertices.h"
+#include "ovproc/output/text_tables.h"
+
+// For what a point is written. A visit is that of a source feature, whose values it takes.
+enum class OvPointFor { vertex, segment, visit };
+
+struct OvVertexPoints {
+  OvWalk walk;  // the segments at whose vertices points may be
+  OvPointFor each;
+  bool (*is_source)(const OvWorkArea& work, const OvClassEntry& owner);
+  OvKind lies_in = OvKind::none;  // what else the points refer to: lines at the vertex, or the
+                                  // areas around it, which the run's selection must select
+  bool crossings = false;
+  bool in_files = false;  // not only in result channels
+};
+
+namespace {
+
+constexpr int32_t kTileLayer = 3;
+
+OvHalfSegment* next_point(OvWorkArea& work, OvHalfSegment* half) {
+  do {
+    half = ov_yskip_next_flagged(work, half);
+  } while (half && !half->end_mark && !half->is_first());
+  return half;
+}
+
+bool any(const OvWorkArea&, const OvClassEntry&) {
+  return true;
+}
+bool of_point_layer(const OvWorkArea& work, const OvClassEntry& owner) {
+  return ov_key_is(work, owner.key, OvKind::point);
+}
+// The flag marks points that a layer of lines has brought.
+bool unflagged(const OvWorkArea&, const OvClassEntry& owner) {
+  return !(owner.count_word >> 31);
+}
+
+constexpr OvVertexPoints kNodes{
+    .walk = next_point, .each = OvPointFor::segment, .is_source = of_point_layer, .in_files = true};
+constexpr OvVertexPoints kSelectedNodes{ov_walk_selected, OvPointFor::vertex, any};
+constexpr OvVertexPoints kTruePoints{next_point, OvPointFor::vertex, unflagged};
+constexpr OvVertexPoints kCrossings{.walk = ov_yskip_next_node_vertex,
+                                    .each = OvPointFor::vertex,
+                                    .is_source = any,
+                                    .crossings = true};
+constexpr OvVertexPoints kWithAreas{ov_walk_all, OvPointFor::vertex, any, OvKind::area};
+constexpr OvVertexPoints kInAreas{ov_walk_all, OvPointFor::visit, any, OvKind::area};
+constexpr OvVertexPoints kOnLines{ov_yskip_next_node_vertex, OvPointFor::visit, of_point_layer,
+                                  OvKind::line};
+constexpr OvVertexPoints kWithOthers{ov_yskip_next_node_vertex, OvPointFor::vertex, any};
+constexpr OvVertexPoints kEachVisit{ov_yskip_next_node_vertex, OvPointFor::visit, any};
+
+class VertexPointWriter {
+ public:
+  VertexPointWriter(OvWorkArea& work, const OvVertexPoints& taken, int32_t& shapes)
+      : work_(work),
+        params_(*work.params),
+        plan_(ov_output_plan(work)),
+        taken_(taken),
+        shapes_(shapes) {}
+
+  int32_t write(const OvVertex& vertex, OvHalves halves) {
+    if (!has_source(vertex)) return 0;
+    if (taken_.crossings) return write_crossing(vertex);
+    if (taken_.lies_in == OvKind::area) return write_in_areas(vertex, halves);
+    return write_points(vertex, halves, *vertex.classes);
+  }
+
+ private:
+  bool has_source(const OvVertex& vertex) const {
+    const OvClassEntry* owner = vertex.classes ? vertex.classes->first : nullptr;
+    while (owner && !taken_.is_source(work_, *owner)) owner = owner->next;
+    return owner;
+  }
+
+  int32_t write_in_areas(const OvVertex& vertex, OvHalves halves) {
+    OvClassList around{};
+    ov_output_merge_sides(work_.pools, halves, around);
+    const bool tiled = params_.tiled_run;
+    int32_t status = tiled ? ov_classify_eval_point_list(work_, &around)
+                           : ov_classify_eval_point(work_, &around);
+    if (status == 1) {
+      if (tiled && taken_.each == OvPointFor::vertex)
+        ov_classlist_remove_layer(work_.pools, around, kTileLayer);
+      status = write_points(vertex, halves, around);
+    }
+    ov_classlist_clear(work_.pools, around);
+    return status;
+  }
+
+  int32_t write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& surroundings) {
+    if (taken_.each == OvPointFor::visit) return write_visits(vertex, surroundings);
+    for (std::size_t n = taken_.each == OvPointFor::segment ? halves.size() : 1; n; --n) {
+      if (const int32_t status = start_point(vertex.at, vertex.attrs)) return status;
+      for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next)
+        if (taken_.is_source(work_, *owner))
+          if (const int32_t status = refer_to(owner->key)) return status;
+      if (const int32_t status = refer_to_surroundings(surroundings)) return status;
+    }
+    return 0;
+  }
+
+  int32_t write_visits(const OvVertex& vertex, const OvClassList& surroundings) {
+    for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next) {
+      if (!taken_.is_source(work_, *owner)) continue;
+      const OvVertexAttr* value = vertex.attrs ? vertex.attrs->first : nullptr;
+      while (value && value->key != ov_key_abs(owner->key)) value = value->next;
+      for (int32_t visits = ov_entry_count(*owner); visits; --visits) {
+        take_values(value, visits == 1);
+        const OvAttrList values = ov_link_values(values_);
+        if (const int32_t status = start_point(vertex.at, values.first ? &values : nullptr))
+          return status;
+        if (const int32_t status = refer_to(owner->key)) return status;
+        if (const int32_t status = refer_to_surroundings(surroundings)) return status;
+      }
+    }
+    return 0;
+  }
+
+  // A visit has one value; but a source that repeats a point has left several for one visit.
+  void take_values(const OvVertexAttr*& value, bool all) {
+    values_.clear();
+    while (value && (all || values_.empty())) {
+      const OvVertexAttr* next = value->next;
+      values_.push_back(*value);
+      value = next && next->key == value->key ? next : nullptr;
+    }
+  }
+
+  int32_t start_point(const OvPoint& at, const OvAttrList* values) {
+    ++work_.numbers.points;
+    if (taken_.in_files)
+      if (const int32_t status = write_to_files(at)) return status;
+    return plan_.channels ? ov_output_write_point_record(work_, at, values) : 0;
+  }
+
+  int32_t write_to_files(const OvPoint& at) {
+    const int32_t number = work_.numbers.points;
+    if (plan_.coverage)
+      if (const int32_t status = ov_exchange.Coverage_Write_Label(work_, number, at)) return status;
+    if (plan_.point_shapefile || plan_.multipoint_shapefile) {
+      ov_exchange.Shapefile_Point_Add_Vertex(work_, at);
+      ++shapes_;
+      if (const int32_t status = ov_exchange.Shapefile_Write_Point()) return status;
+    }
+    return plan_.database ? ov_exchange.SpatialDb_Write_Point(work_, number, at) : 0;
+  }
+
+  int32_t refer_to(OvClassKey source) {
+    const int32_t point = work_.numbers.points;
+    const int32_t layer = ov_key_layer(source), feature = ov_key_feature(source);
+    if (taken_.in_files) ov_table_npr(work_, point, layer, feature);
+    if (!plan_.node_refs) return 0;
+    if (plan_.channels) return ov_output_write_nrf(work_, point, layer, feature);
+    if (!plan_.coverage || !taken_.in_files) return 0;
+    return ov_exchange.Coverage_Write_Node_Parentage(work_, point, layer, feature);
+  }
+
+  int32_t refer_to_surroundings(const OvClassList& features) {
+    if (taken_.lies_in == OvKind::none) return 0;
+    for (const OvClassEntry* entry = features.first; entry; entry = entry->next)
+      if (ov_key_is(work_, entry->key, taken_.lies_in))
+        if (const int32_t status = refer_to(entry->key)) return status;
+    return 0;
+  }
+
+  // Where lines cross at several heights, and lines are written too, the heights make a path.
+  int32_t write_crossing(const OvVertex& vertex) {
+    const OvAttrList* heights = vertex.attrs;
+    if (params_.request.GraphKindFlag && params_.line_result && plan_.channels && heights &&
+        heights->first != heights->last)
+      return write_path(vertex);
+
+    if (const int32_t status = start_point(vertex.at, heights)) return status;
+    OvClassList lines{};
+    ov_classlist_copy_renumber(work_.pools, *vertex.classes, lines);
+    int32_t status = 0;
+    for (const OvClassEntry* line = lines.first; line && !status; line = line->next)
+      status = refer_to(line->key);
+    ov_classlist_clear(work_.pools, lines);
+    return status;
+  }
+
+  int32_t write_path(const OvVertex& vertex) {
+    if (const int32_t status = ov_output_write_path(work_, vertex.at, *vertex.attrs, 0))
+      return status;
+    if (!plan_.arc_refs) return 0;
+    for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
+      if (const int32_t status = ov_output_write_arf(
+              work_, work_.numbers.chains, ov_key_layer(line->key), ov_key_feature(line->key)))
+        return status;
+    return 0;
+  }
+
+  OvWorkArea& work_;
+  const OvParamBlock& params_;
+  const OvSinkPlan& plan_;
+  const OvVertexPoints& taken_;
+  int32_t& shapes_;
+  std::vector<OvVertexAttr> values_;  // of the visit at hand
+};
+
+}  // namespace
+
+const OvVertexPoints* ov_output_vertex_points(const OvParamBlock& params) {
+  if (params.code_is(5, 14, 21) || params.request.ValidationMode == 3)
+    return params.markers.from22_62 ? &kSelectedNodes : &kNodes;
+  if (params.code_is(31) || params.markers.from28) return &kTruePoints;
+  switch (params.code) {
+    case 36:
+    case 37:
+      return &kCrossings;
+    case 38:
+      return &kWithAreas;
+    case 39:
+      return &kInAreas;
+    case 40:
+      return &kOnLines;
+    case 41:
+    case 43:
+      return &kWithOthers;
+    case 42:
+      return &kEachVisit;
+    default:
+      return nullptr;
+  }
+}
+
+int32_t ov_output_write_vertex_points(OvWorkArea& work, const OvVertexPoints& taken,
+                                      int32_t& shapes) {
+  VertexPointWriter writer(work, taken, shapes);
+  return ov_output_each_vertex(work, taken.walk, [&](const OvVertex& vertex, OvHalves halves) {
+    return writer.write(vertex, halves);
+  });
+}

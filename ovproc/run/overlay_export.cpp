@@ -1,0 +1,14 @@
+#include "ovproc/run/run.h"
+#include "runtime/engine_state.h"
+#include "runtime/status.h"
+
+KN_Status KN_OVPROC_Overlay(OverlayControlData* request) {
+  if (!request) return {KN_KIND_PROCESSOR, OV_REQUEST_LAYERS};
+  request->ClipToTileLayer = 0;
+  request->StoreBaselineHook = KN_EngineState_Store_Memory_Baseline;
+  request->LoadBaselineHook = KN_EngineState_Load_Memory_Baseline;
+  return KN_Guarded([=] {
+    const int32_t status = Ovproc_Run(*request);
+    return status ? KN_Status{KN_KIND_PROCESSOR, status} : KN_OK;
+  });
+}

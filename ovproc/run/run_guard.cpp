@@ -1,0 +1,74 @@
+#include "ovproc/run/run_guard.h"
+
+#include <memory>
+#include <new>
+
+#include "ovproc/base/exchange.h"
+#include "ovproc/output/results.h"
+#include "runtime/log.h"
+#include "runtime/profile_clock.h"
+
+namespace {
+
+struct RunOwner {
+  std::unique_ptr<OvParamBlock> params;
+  std::unique_ptr<OvWorkArea> work;
+
+  ~RunOwner() {
+    if (!work) return;
+    // The run has its outcome by now: a service that fails while it is released cannot change it.
+    try {
+      ov_output_free_result_lists(*work);
+      if (params->outputs.database) ov_exchange.SpatialDb_Disconnect();
+    } catch (...) {
+    }
+  }
+};
+
+int32_t run_owned(int32_t track, const OvRunBody& body) {
+  RunOwner owner;
+  owner.params.reset(new (std::nothrow) OvParamBlock{});
+  if (!owner.params) return OV_NO_PARAMS;
+  owner.work.reset(new (std::nothrow) OvWorkArea);
+  if (!owner.work) return OV_NO_WORK_AREA;
+  owner.work->params = owner.params.get();
+  owner.work->log = KN_Log_Stream(track);
+  return body(*owner.work);
+}
+
+// Stops the clock also when the phase throws.
+struct RunningClock {
+  const char* name;
+  ~RunningClock() { KN_ProfileClock_Stop(name); }
+};
+
+}  // namespace
+
+int32_t ov_run_guarded(const OverlayControlData& request, int32_t track, const OvRunBody& body) {
+  KN_RunEnd end{};
+  try {
+    const int32_t status = run_owned(track, body);
+    const bool failed = status && status != OV_GROUP_EMPTY;
+    if (failed && KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Status %d\n", status);
+    return status;
+  } catch (const KN_RunEnd& thrown) {
+    end = thrown;
+  }
+  if (request.AbortHook) request.AbortHook(end.status);
+  throw KN_Status{KN_KIND_PROCESSOR, end.status};
+}
+
+int32_t ov_run_report_steps(OvWorkArea& work, int32_t steps) {
+  const OverlayControlData& request = work.params->request;
+  if (!request.StepsHook || !request.HookContext) return 0;
+  if (const int32_t refusal = request.StepsHook(request.HookContext, steps))
+    KN_Abnormal_Exit(refusal);
+  return 0;
+}
+
+int32_t ov_run_timed(OvWorkArea& work, const char* clock, const OvRunBody& phase) {
+  if (!ov_logging(work)) return phase(work);
+  if (!KN_ProfileClock_Start(clock)) return OV_CLOCK;
+  const RunningClock running{clock};
+  return phase(work);
+}

@@ -1,0 +1,101 @@
+#include "ovproc/structure/structure.h"
+
+#include "ovproc/base/sweep_list.h"
+#include "ovproc/structure/faces.h"
+#include "runtime/log.h"
+
+namespace {
+
+bool is_selected(const OvSegmentRecord& segment) {
+  return segment.selected_left || segment.selected_right;
+}
+
+// Shapefiles have no place for a boundary with one polygon on both sides.
+bool removes_singularities(const OvParamBlock& params) {
+  return params.outputs.line_shapefile || params.outputs.area_shapefile ||
+         params.code_is(4, 44, 45, 60, 63, 64);
+}
+
+template <class Visit>
+void for_each_segment(OvWorkArea& work, Visit visit) {
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    if (half->is_first()) visit(*half->segment);
+  }
+}
+
+bool remove_singularities(OvWorkArea& work) {
+  bool removed = false;
+  for_each_segment(work, [&](OvSegmentRecord& segment) {
+    const OvArc* arc = segment.arc;
+    if (!is_selected(segment) || !arc || !arc->left_polygon ||
+        arc->left_polygon != arc->right_polygon)
+      return;
+    segment.selected_left = segment.selected_right = false;
+    removed = true;
+  });
+  return removed;
+}
+
+}  // namespace
+
+int32_t ov_structure_run(OvWorkArea& work, OvNodeSink node) {
+  if (ov_logging(work)) {
+    KN_Log_Print(work.log, "\n");
+    KN_Log_Section(work.log, "STRUCTURING");
+    KN_Log_Print(work.log, "\n");
+  }
+  work.numbers.nodes = 0;
+  if (const int32_t status = ov_structure_build_polygons(work, node)) return status;
+  if (ov_logging(work))
+    KN_Log_Print(work.log, "  Polygons: %d\n",
+                 work.polygons.count + ov_outside_is_polygon(*work.params));
+
+  if (!removes_singularities(*work.params) || !remove_singularities(work)) return 0;
+  if (ov_logging(work)) KN_Log_Print(work.log, "  Singularities removed\n");
+  // The same polygons get the same numbers, but their rings have changed.
+  return ov_structure_build_polygons(work, node);
+}
+
+void ov_structure_label_unselected(OvWorkArea& work) {
+  OvSweepNode* const sweep = ov_sweep_new_list(work);
+  OvHalfSegment* const frame = ov_yskip_first(work);
+  ov_sweep_insert(work, sweep, frame);
+  ov_sweep_insert(work, sweep, ov_yskip_next(work, frame));
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    OvSegmentRecord& segment = *half->segment;
+    if (segment.sweep) {
+      ov_sweep_remove(work, segment.sweep);
+      segment.sweep = nullptr;
+    } else if (half->is_first()) {
+      OvSweepNode* node = ov_sweep_insert(work, sweep, half);
+      if (ov_bounds_faces(*half)) {
+        segment.sweep = node;
+        continue;
+      }
+      // Segments that begin at the same vertex further right are not in the sweep yet.
+      const int32_t polygon = ov_sweep_left(node)->half->segment->arc->right_polygon;
+      if (!segment.arc) segment.arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);
+      *segment.arc = {};
+      segment.arc->left_polygon = segment.arc->right_polygon = polygon;
+      ov_sweep_remove(work, node);
+    }
+  }
+  ov_sweep_free_list(work, sweep);
+}
+
+int32_t ov_structure_report_polygon_pairs(OvWorkArea& work) {
+  constexpr int32_t kRegister = 1, kPropagate = 3;
+  const OverlayControlData& request = work.params->request;
+  if (!request.NestingMap || !request.NestingLevelHook) return 0;
+  int32_t unused = 0;
+  for_each_segment(work, [&](const OvSegmentRecord& segment) {
+    if (!is_selected(segment) || !segment.arc) return;
+    request.NestingLevelHook(work.params, kRegister,
+                             segment.selected_left ? segment.arc->left_polygon : 0,
+                             segment.selected_right ? segment.arc->right_polygon : 0, &unused);
+  });
+  request.NestingLevelHook(work.params, kPropagate, 0, 0, &unused);
+  return 0;
+}

@@ -1,0 +1,164 @@
+#include "ovproc/crack/crack.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/segment_run.h"
+
+namespace {
+
+// What one pass over two segments finds and cuts.
+TEST(CrackPass, CutsWhereSegmentsMeet) {
+  struct Case {
+    const char* what;
+    Segment a, b;
+    int32_t iteration;
+    OvCrackStatus status;
+    std::vector<Segment> result;  // empty: as before
+  };
+  const Segment level{{0, 0}, {100, 0}};
+  const Case cases[] = {
+      {"a common end", level, {{100, 0}, {150, 80}}, 1, OvCrackStatus::stable, {}},
+      {"too far off", level, {{50, 3}, {50, 80}}, 1, OvCrackStatus::stable, {}},
+      {"an end beside a segment",
+       level,
+       {{50, 2}, {50, 80}},
+       1,
+       OvCrackStatus::stable_splits,
+       {{{0, 0}, {50, 0}}, {{50, 0}, {100, 0}}, {{50, 2}, {50, 80}}}},
+      {"so near that it will move",
+       level,
+       {{50, 1}, {50, 80}},
+       1,
+       OvCrackStatus::foot_splits,
+       {{{0, 0}, {50, 0}}, {{50, 0}, {100, 0}}, {{50, 1}, {50, 80}}}},
+      {"ends that will merge", level, {{101, 0}, {200, 0}}, 1, OvCrackStatus::unstable, {}},
+      {"a crossing",
+       level,
+       {{40, -10}, {60, 10}},
+       3,
+       OvCrackStatus::unstable,
+       {{{40, -10}, {50, 0}}, {{0, 0}, {50, 0}}, {{50, 0}, {60, 10}}, {{50, 0}, {100, 0}}}},
+      {"a crossing near ends waits", level, {{2, -1}, {0, 80}}, 6, OvCrackStatus::unstable, {}},
+      {"but not for ever",
+       level,
+       {{2, -1}, {0, 80}},
+       7,
+       OvCrackStatus::unstable,
+       {{{2, -1}, {2, 0}}, {{0, 0}, {2, 0}}, {{2, 0}, {0, 80}}, {{2, 0}, {100, 0}}}},
+  };
+  for (const Case& c : cases) {
+    SegmentRun run;
+    run.add({c.a, c.b});
+    const std::vector<Segment> before = run.segments();
+    ASSERT_EQ(ov_ugrid_size(run.work), 0);
+    bool split = false;
+    EXPECT_EQ(ov_crack_run(run.work, c.iteration, true, split), c.status) << c.what;
+    EXPECT_EQ(split, !c.result.empty()) << c.what;
+    EXPECT_EQ(run.segments(), c.result.empty() ? before : c.result) << c.what;
+  }
+}
+
+TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
+  SegmentRun run(OvKind::line);
+  OvWorkArea& work = run.work;
+  KN_PoolSet& pools = work.pools;
+  run.params.markers.per_feature = true;
+  run.params.layer_count = 2;
+  run.params.layers[1].type = OvKind::point;
+  const OvClassKey line = ov_make_key(pools, 1, 5), point = ov_make_key(pools, 2, 6);
+  OvClassList left{}, self{};
+  ov_classlist_insert(pools, left, 7);
+  ov_classlist_insert(pools, self, -line);
+  ov_classlist_insert(pools, self, point);
+  const auto visit = [&](int64_t z) {
+    auto* list = ov_take<OvAttrList>(pools, OV_POOL_LIST_HEADER);
+    auto* entry = ov_take<OvVertexAttr>(pools, OV_POOL_VERTEX_ATTR);
+    *entry = {
+        .next = nullptr, .z = z, .m = OV_GRID_NULL, .sequence = 1, .key = line, .point_id = 0};
+    *list = {entry, entry};
+    return list;
+  };
+  OvEnd from{.at = {0, 0}, .weight = 2, .attrs = visit(10), .end_piece = true};
+  OvEnd to{.at = {0, 100}, .weight = 4, .attrs = visit(30)};
+  ov_store_add_segment(work, from, to, {.left = &left, .self = &self, .number = 9, .kind = 3});
+  run.add({-50, 50}, {50, 50});
+
+  ASSERT_EQ(ov_ugrid_size(work), 0);
+  bool split = false;
+  ov_crack_run(work, 1, true, split);
+  int32_t pieces = 0;
+  for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    if (half->segment->number != 9 || !half->is_first()) continue;
+    ++pieces;
+    EXPECT_EQ(half->segment->kind, 3);
+    EXPECT_TRUE(ov_classlist_equal(&half->segment->classes->left, &left));
+    EXPECT_TRUE(ov_classlist_equal(half->segment->classes->self, &self));
+    EXPECT_EQ(half->end_piece, half->at().y == 0);
+  }
+  EXPECT_EQ(pieces, 2);
+
+  const OvHalfSegment* half = ov_yskip_first_inside(work);
+  while (half->at() != OvPoint{0, 50}) half = ov_yskip_next(work, half);
+  const OvVertex& middle = *half->vertex;
+  EXPECT_EQ(middle.uses, 4);
+  EXPECT_EQ(middle.weight, 3 + 1);  // what the two segments weigh there
+  ASSERT_TRUE(middle.classes);
+  EXPECT_EQ(middle.classes->first->key, line);
+  EXPECT_EQ(middle.classes->last->key, line);
+  ASSERT_TRUE(middle.attrs);
+  EXPECT_EQ(middle.attrs->first->z, 20);
+}
+
+// Lines so dense that a cell holds more segments than a first pass takes.
+class CrowdedCell : public testing::Test {
+ protected:
+  CrowdedCell() {
+    for (int64_t i = 0; i < 10050; ++i) run.add({100 * i, 0}, {100 * i, 50});
+    run.add({1 << 30, 1 << 30}, {1 << 30, 0});  // makes the cells wide
+  }
+  SegmentRun run;
+};
+
+TEST_F(CrowdedCell, EndsTheRunUnlessItMayRetry) {
+  EXPECT_EQ(run.make_planar(), OV_CRACK_OVERFLOW);
+  run.params.request.CrackRetryMode = 2;
+  EXPECT_EQ(run.make_planar(), OV_CRACK_OVERFLOW);
+  EXPECT_EQ(run.params.xy_used, kMinXYGridTolerance);
+
+  const int64_t spacing = run.work.grid.x_spacing;
+  EXPECT_EQ(run.make_planar({.refines_grid = true}), 0);
+  EXPECT_EQ(run.work.grid.x_spacing, spacing / 20);
+  EXPECT_EQ(run.params.xy_used, kMinXYGridTolerance);
+}
+
+TEST_F(CrowdedCell, RetriesWithTenTimesTheTolerance) {
+  run.params.request.CrackRetryMode = 1;
+  EXPECT_EQ(run.make_planar(), 0);
+  EXPECT_EQ(run.params.xy_used, 10 * kMinXYGridTolerance);
+}
+
+TEST_F(CrowdedCell, IsLeftAloneWhereNothingLimitsIt) {
+  run.params.request.CrackRetryMode = 1;
+  run.params.layer_count = 1;
+  run.params.layers[0].type = OvKind::point;
+  EXPECT_EQ(run.make_planar(), 0);
+  EXPECT_EQ(run.params.xy_used, kMinXYGridTolerance);
+  EXPECT_EQ(run.make_planar({.limits_points = true}), 0);
+  EXPECT_EQ(run.params.xy_used, 10 * kMinXYGridTolerance);
+}
+
+TEST(CrackPass, RepairCutsNothingButCrossings) {
+  SegmentRun run;
+  const std::vector<Segment> segments{
+      {{0, 0}, {100, 0}}, {{50, 1}, {50, 80}}, {{101, 0}, {150, 9}}};
+  run.add(segments);
+  ASSERT_EQ(ov_ugrid_size(run.work), 0);
+  EXPECT_FALSE(ov_crack_crossings(run.work));
+  EXPECT_EQ(run.segments().size(), 3u);
+  run.add({2, -1}, {0, 80});
+  EXPECT_TRUE(ov_crack_crossings(run.work));
+  EXPECT_EQ(run.segments().size(), 6u);
+}
+
+}  // namespace

@@ -1,0 +1,235 @@
+// The whole loop of crack and cluster passes, judged by an independent look at all pairs.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "tests/support/segment_run.h"
+
+namespace {
+
+TEST(PlanarLoop, SmallCasesByHand) {
+  struct Case {
+    std::vector<Segment> high, low;  // of two ranks
+    std::vector<Segment> result;     // empty: as before
+    std::vector<int32_t> report;     // iterations, last status, split, merged
+  };
+  const Segment level{{0, 0}, {100, 0}};
+  const Case cases[] = {
+      {{},
+       {{{0, 0}, {100, 100}}, {{0, 100}, {100, 0}}},
+       {{{0, 0}, {50, 50}}, {{100, 0}, {50, 50}}, {{50, 50}, {0, 100}}, {{50, 50}, {100, 100}}},
+       {2, 3, 1, 0}},
+      {{},
+       {level, {{50, 2}, {50, 80}}},
+       {{{0, 0}, {50, 1}}, {{100, 0}, {50, 1}}, {{50, 1}, {50, 80}}},
+       {2, 3, 1, 1}},
+      {{}, {level, {{50, 3}, {50, 80}}}, {}, {2, 3, 0, 0}},
+      {{}, {level, {{105, 0}, {200, 0}}}, {{{0, 0}, {103, 0}}, {{103, 0}, {200, 0}}}, {2, 3, 0, 1}},
+      {{}, {level, {{106, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
+      {{level}, {{{105, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
+      {{level}, {{{102, 0}, {200, 0}}}, {level, {{100, 0}, {200, 0}}}, {2, 3, 0, 1}},
+      // An end near a line whose rounded foot lies too far off.
+      {{}, {{{682, 561}, {666, 575}}, {{676, 563}, {600, 500}}}, {}, {2, 3, 0, 0}},
+  };
+  for (const Case& c : cases) {
+    SegmentRun run(OvKind::line);
+    for (const auto& [from, to] : c.high) run.add(from, to, 4);
+    run.add(c.low);
+    const std::vector<Segment> before = run.segments();
+    ASSERT_EQ(run.make_planar(), 0);
+    EXPECT_EQ(run.segments(), c.result.empty() ? before : c.result);
+    const OvRunCounts& counts = run.work.counts;
+    EXPECT_EQ(
+        (std::vector<int32_t>{counts.iterations, counts.crack_status, counts.split, counts.merged}),
+        c.report);
+  }
+}
+
+// ---- Input that is hard on a planar core
+
+using Random = std::mt19937_64;
+using Segments = std::vector<Segment>;
+
+int64_t pick(Random& random, int64_t low, int64_t high) {
+  return std::uniform_int_distribution<int64_t>(low, high)(random);
+}
+OvPoint near(Random& random, const OvPoint& p, int64_t distance) {
+  return {p.x + pick(random, -distance, distance), p.y + pick(random, -distance, distance)};
+}
+OvPoint anywhere(Random& random, int64_t size) {
+  return {pick(random, 0, size), pick(random, 0, size)};
+}
+
+Segments crossing_lines(Random& random, int64_t size) {
+  Segments lines(50);
+  for (auto& [from, to] : lines) {
+    from = anywhere(random, size);
+    to = anywhere(random, size);
+  }
+  return lines;
+}
+
+Segments near_coincident_lines(Random& random, int64_t size) {
+  const auto on_line = [&](int64_t x) {
+    return OvPoint{x, std::llround(0.37 * static_cast<double>(x)) + pick(random, -2, 2)};
+  };
+  Segments lines(100);
+  for (auto& [from, to] : lines) {
+    from = on_line(pick(random, 0, size));
+    to = on_line(pick(random, 0, size));
+  }
+  return lines;
+}
+
+Segments lines_through_one_point(Random& random, int64_t size) {
+  Segments lines(60);
+  for (auto& [from, to] : lines) {
+    from = near(random, {0, 0}, size);
+    to = near(random, {-from.x, -from.y}, 2);
+  }
+  return lines;
+}
+
+Segments spikes_and_slivers(Random& random, int64_t size) {
+  Segments lines;
+  for (int i = 0; i < 12; ++i) {
+    const OvPoint a = anywhere(random, size), b = anywhere(random, size);
+    const OvPoint c = near(random, b, 2), d = near(random, a, 2);
+    lines.insert(lines.end(), {{a, b}, {b, c}, {c, d}});
+    if (i % 2) lines.push_back({d, a});
+  }
+  return lines;
+}
+
+Segments shifted_grids(Random&, int64_t size) {
+  Segments lines;
+  for (int64_t shift = 0; shift < 2; ++shift)
+    for (int64_t at = 0; at <= size; at += size / 5) {
+      lines.push_back({{shift, at + shift}, {size + shift, at + shift}});
+      lines.push_back({{at + shift, shift}, {at + shift, size + shift}});
+    }
+  return lines;
+}
+
+Segments stars(Random& random, int64_t size) {
+  constexpr int kTips = 12;
+  Segments lines;
+  for (int i = 0; i < 10; ++i) {
+    const OvPoint centre = anywhere(random, size);
+    std::vector<OvPoint> tips;
+    for (int k = 0; k < kTips; ++k) {
+      const double angle = 2 * std::numbers::pi * k / kTips;
+      const double radius = static_cast<double>(pick(random, size / 10, size / 4));
+      tips.push_back({centre.x + std::llround(radius * std::cos(angle)),
+                      centre.y + std::llround(radius * std::sin(angle))});
+    }
+    for (int k = 0; k < kTips; ++k) lines.push_back({tips[k], tips[(k + 1) % kTips]});
+  }
+  return lines;
+}
+
+struct Family {
+  const char* name;
+  Segments (*make)(Random& random, int64_t size);
+  int64_t size;
+};
+const Family kFamilies[] = {
+    {"crossing lines, dense", crossing_lines, 200},
+    {"crossing lines", crossing_lines, 1000000},
+    {"near-coincident lines", near_coincident_lines, 100000},
+    {"near-coincident long lines", near_coincident_lines, 1000000000000000},
+    {"lines through one point", lines_through_one_point, 1000},
+    {"spikes and slivers", spikes_and_slivers, 500},
+    {"shifted grids", shifted_grids, 1000},
+    {"stars", stars, 1000},
+};
+
+// ---- The judge
+
+bool lies_inside(const OvPoint& p, const Segment& s) {
+  return p != s.from && p != s.to && ov_orientation(p, s.from, s.to) == 0 &&
+         std::min(s.from.x, s.to.x) <= p.x && p.x <= std::max(s.from.x, s.to.x) &&
+         std::min(s.from.y, s.to.y) <= p.y && p.y <= std::max(s.from.y, s.to.y);
+}
+
+// Planar segments meet in common ends only, and no two are equal.
+bool conflict(const Segment& a, const Segment& b) {
+  const auto parted_by = [](const Segment& s, const Segment& line) {
+    return ov_orientation(s.from, line.from, line.to) * ov_orientation(s.to, line.from, line.to) <
+           0;
+  };
+  return a == b || (parted_by(a, b) && parted_by(b, a)) || lies_inside(a.from, b) ||
+         lies_inside(a.to, b) || lies_inside(b.from, a) || lies_inside(b.to, a);
+}
+
+int32_t conflicts(const Segments& segments) {
+  int32_t found = 0;
+  for (std::size_t i = 0; i < segments.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j) found += conflict(segments[i], segments[j]);
+  return found;
+}
+
+Segments planar(const Segments& segments, OvKind kind) {
+  SegmentRun run(kind);
+  run.add(segments);
+  EXPECT_EQ(run.make_planar(), 0);
+  EXPECT_LE(run.work.counts.iterations, 10);
+  return run.segments();
+}
+
+TEST(PlanarLoop, WhateverComesBecomesPlanar) {
+  for (const Family& family : kFamilies)
+    for (const OvKind kind : {OvKind::area, OvKind::line})
+      for (int32_t seed = 0; seed < 6; ++seed) {
+        Random random(seed);
+        const Segments input = family.make(random, family.size);
+        const Segments result = planar(input, kind);
+        EXPECT_EQ(conflicts(result), 0) << family.name << ", seed " << seed;
+        EXPECT_EQ(planar(input, kind), result) << family.name << ", seed " << seed;
+
+        // Fresh vertices merge up to twice as far apart as those that have merged already.
+        Segments last = result, next = planar(last, kind);
+        int32_t runs = 1;
+        for (; next != last && runs < 10; ++runs) {
+          last = next;
+          next = planar(last, kind);
+        }
+        EXPECT_LE(runs, 5) << family.name << ", seed " << seed;
+      }
+}
+
+TEST(PlanarLoop, SecondRunLeavesRoomyDataAlone) {
+  for (const auto& make : {crossing_lines, stars, shifted_grids})
+    for (int32_t seed = 0; seed < 6; ++seed) {
+      Random random(seed);
+      const Segments result = planar(make(random, 100000000), OvKind::area);
+      EXPECT_EQ(planar(result, OvKind::area), result);
+    }
+}
+
+// ---- Steps
+
+int32_t steps_told;
+int32_t count_steps(OvWorkArea&, int32_t steps) {
+  steps_told += steps;
+  return 0;
+}
+
+TEST(PlanarLoop, TellsTenStepsInAll) {
+  for (const Family& family : kFamilies) {
+    Random random(7);
+    SegmentRun run;
+    run.add(family.make(random, family.size));
+    steps_told = 0;
+    EXPECT_EQ(run.make_planar({.progress = count_steps}), 0);
+    EXPECT_EQ(steps_told, 10) << family.name;
+  }
+  SegmentRun run;
+  run.add({0, 0}, {9, 9});
+  EXPECT_EQ(run.make_planar({.progress = [](OvWorkArea&, int32_t) { return 77; }}), 77);
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+#include "ovproc/base/uniform_grid.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "tests/support/segment_run.h"
+
+namespace {
+
+TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
+  struct Case {
+    const char* what;
+    std::vector<Segment> segments;
+    double tolerance;
+    bool refined;
+    int64_t x_spacing, y_spacing;
+  };
+  std::vector<Segment> crossroads;
+  for (int64_t i = 0; i <= 10; ++i) {
+    crossroads.push_back({{0, 1000 * i}, {10000, 1000 * i}});
+    crossroads.push_back({{1000 * i, 0}, {1000 * i, 10000}});
+  }
+  const Case cases[] = {
+      {"as wide as the mean extent, at most a fifth of all", crossroads, 0, false, 2000, 2000},
+      {"refined", crossroads, 0, true, 100, 100},
+      {"wider than twice the tolerance", crossroads, 1500, false, 4243, 4243},
+      {"also when refined", crossroads, 100, true, 283, 283},
+      {"points only: a share of the run's extent",
+       {{{0, 0}, {0, 0}}, {{9000, 900}, {9000, 900}}},
+       0,
+       false,
+       1800,
+       450},
+      {"all horizontal", {{{0, 0}, {50, 0}}, {{0, 1000}, {50, 1000}}}, 0, false, 56, 56},
+      {"eight for each segment",
+       {{{0, 0}, {8, 8}}, {{99992, 99992}, {100000, 100000}}},
+       0,
+       false,
+       25000,
+       25000},
+      {"all at one point", {{{7, 7}, {7, 7}}}, 0, false, 6, 6},
+  };
+  for (const Case& c : cases) {
+    SegmentRun run(OvKind::area, c.tolerance);
+    run.params.extent = {0, 9000, 0, 900};
+    run.params.grid_refined = c.refined;
+    run.add(c.segments);
+    ASSERT_EQ(ov_ugrid_size(run.work), 0) << c.what;
+    EXPECT_EQ(run.work.grid.x_spacing, c.x_spacing) << c.what;
+    EXPECT_EQ(run.work.grid.y_spacing, c.y_spacing) << c.what;
+  }
+}
+
+TEST(UniformGrid, GrowsWithTheTolerance) {
+  SegmentRun run;
+  run.add({0, 0}, {10, 10});
+  run.add({900, 0}, {910, 1000});
+  ASSERT_EQ(ov_ugrid_size(run.work), 0);
+  const OvUniformGrid before = run.work.grid;
+  run.params.cluster_tolerance = 2;
+  ASSERT_EQ(ov_ugrid_fit(run.work), 0);
+  EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
+  run.params.cluster_tolerance = static_cast<double>(before.x_spacing);
+  run.params.markers.from26 = true;  // such runs take the grid of an earlier one, if it will do
+  ASSERT_EQ(ov_ugrid_size(run.work), 0);
+  EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
+  ASSERT_EQ(ov_ugrid_fit(run.work), 0);
+  EXPECT_EQ(run.work.grid.x_spacing, 2 * before.x_spacing + 1);
+  EXPECT_EQ(run.work.grid.columns % 32, 0);
+}
+
+// Cells grow until no more than 32768 lie in a row, but only so far.
+TEST(UniformGrid, EndsTheRunWhenNoSizeFits) {
+  for (const auto& [width, status] : {std::pair{int64_t{1} << 30, 0}, {int64_t{1} << 50, 40}}) {
+    SegmentRun run;
+    for (int64_t i = 0; i < 1000; ++i)
+      run.add({i * (width / 1000), i}, {i * (width / 1000) + 9, i + 9});
+    EXPECT_EQ(ov_ugrid_size(run.work), status);
+    EXPECT_LE(run.work.grid.columns, 32768);
+  }
+}
+
+bool cross(const Segment& a, const Segment& b) {
+  const auto apart = [](const Segment& s, const Segment& line) {
+    return ov_orientation(s.from, line.from, line.to) * ov_orientation(s.to, line.from, line.to) <
+           0;
+  };
+  return apart(a, b) && apart(b, a);
+}
+
+TEST(UniformGrid, CrossingSegmentsShareACell) {
+  constexpr double kTolerance = 2.687;
+  std::mt19937 random(1);
+  for (const auto& [x_spacing, y_spacing] : {std::pair{12, 12}, {40, 15}, {9, 5000}}) {
+    const OvUniformGrid grid{.extent = {},
+                             .sum_x = 0,
+                             .sum_y = 0,
+                             .segments = 0,
+                             .columns = 32768,
+                             .rows = 32768,
+                             .x_spacing = x_spacing,
+                             .y_spacing = y_spacing,
+                             .x_offset = 2 * x_spacing,
+                             .y_offset = 2 * y_spacing};
+    std::uniform_int_distribution<int64_t> x(0, 30 * x_spacing), y(0, 30 * y_spacing);
+    for (int i = 0; i < 3000; ++i) {
+      const Segment a{{x(random), y(random)}, {x(random), y(random)}};
+      const Segment b{{x(random), y(random)}, {x(random), y(random)}};
+      std::vector<OvCell> near_a, near_b;
+      ov_ugrid_corridor(grid, a.from, a.to, kTolerance, near_a);
+      ov_ugrid_corridor(grid, b.from, b.to, kTolerance, near_b);
+      if (cross(a, b)) {
+        EXPECT_NE(std::find_first_of(near_a.begin(), near_a.end(), near_b.begin(), near_b.end()),
+                  near_a.end());
+      }
+      const auto by_place = [](const OvCell& c, const OvCell& d) {
+        return std::pair(c.column, c.row) < std::pair(d.column, d.row);
+      };
+      std::sort(near_a.begin(), near_a.end(), by_place);
+      EXPECT_EQ(std::adjacent_find(near_a.begin(), near_a.end()), near_a.end());
+    }
+  }
+}
+
+}  // namespace
