@@ -1,0 +1,62 @@
+#pragma once
+
+// Appends the records of a feature, one after the other, to what the result writer has assembled:
+// vertices as coordinates, their Z, M and identifiers, parts and parentage. A record is read in two
+// steps, first its header, then the rest; no other record of the channel cache may be sought in
+// between.
+//
+// Throws KN_STATUS 20 when a record cannot be read, 337 for parentage without its vertices, and
+// what KN_ResultWriter_Read_Values throws.
+
+#include "request/result_writer.h"
+
+// The head of a result record, and of a geometry record of a class image.
+struct KN_ResultHeader {
+  int32_t label;     // of regions, lines and points: what the run put in; a feature's number
+  int32_t vertices;  // with the separators between parts
+  uint32_t flags;
+  int32_t reserved[3];
+  int32_t parentage;
+  int32_t values;
+  int32_t first_tag, last_tag;  // of lines
+
+  bool has_z() const { return flags & 1; }
+  bool has_m() const { return flags & 2; }
+  bool has_ids() const { return flags & 4; }
+  bool has_values() const { return flags & 7; }
+};
+static_assert(sizeof(KN_ResultHeader) == 40);
+
+// Opens the channel of the run's output root with that suffix (".poly", ".reg", ".rte" or ".pnt")
+// in the context's current channel cache. Throws KN_STATUS 31.
+int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* suffix);
+
+// Makes a record current and reads its header; false when the channel has no such record.
+bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
+                                 KN_ResultHeader& header);
+
+// The feature's source where it has a single one: methods that prefer a source look for it. Layer 0
+// stands for any.
+struct KN_SourceFeature {
+  int32_t layer = 0;
+  int32_t number = 0;
+};
+
+// Each part of the record becomes a part of the feature. Reversed, the record is read backwards.
+void KN_ResultWriter_Assemble_Feature(KN_ResultWriter& writer, const KN_ResultHeader& header,
+                                      bool reversed = false, KN_SourceFeature source = {});
+
+// A line record, which has one part. Joined, it continues the part before it: the vertex that both
+// share is not repeated.
+void KN_ResultWriter_Assemble_Line(KN_ResultWriter& writer, const KN_ResultHeader& header,
+                                   bool reversed, bool joined);
+
+// The same for a connector of a buffer outline, of whose end segments one is cut in half: the first
+// of the output or the last.
+void KN_ResultWriter_Assemble_Buffer_Line(KN_ResultWriter& writer, const KN_ResultHeader& header,
+                                          bool reversed, bool joined, bool first_end);
+
+// A record of a class image. Vertices that it left out because they repeat another are put back
+// where their Z values may differ.
+void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer,
+                                             const KN_ResultHeader& header);

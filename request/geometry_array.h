@@ -1,0 +1,79 @@
+#pragma once
+
+// The growing arrays in which a result writer assembles a feature. They keep their room from
+// feature to feature, so that reading many features back allocates nothing.
+//
+// Room comes from the heap or from the memory cache of a large operation, and goes back to where it
+// came from. Items lie on any 32-bit word. Missing memory throws KN_STATUS 2 on the heap, 243 and
+// 244 in a memory cache; the array is then unchanged.
+
+#include <cstdint>
+
+#include "runtime/memory_cache.h"
+#include "runtime/unaligned.h"
+
+class KN_GeometryRoom {
+ public:
+  // The tag names the room in the table of the memory cache, the site in the engine log.
+  KN_GeometryRoom(int32_t tag, int32_t site) : tag_(tag), site_(site) {}
+  ~KN_GeometryRoom() { give_back(); }
+  KN_GeometryRoom(const KN_GeometryRoom&) = delete;
+  KN_GeometryRoom& operator=(const KN_GeometryRoom&) = delete;
+
+  int32_t* words() const { return words_; }  // null while there is no room
+
+  // Makes room for so many words in all and keeps what is there. New room is taken from the cache,
+  // or from the heap where there is none.
+  void reserve(int64_t words, KN_MemoryCache* cache) {
+    if (words > capacity_) grow(words, cache);
+  }
+
+  // Gives large room back, so that one huge feature does not occupy the memory for all that follow.
+  // KN_STATUS 245 when the memory cache does not take it.
+  void trim();
+
+ private:
+  void grow(int64_t words, KN_MemoryCache* cache);
+  bool give_back();
+
+  int32_t* words_ = nullptr;
+  int64_t capacity_ = 0;
+  KN_MemoryCache* cache_ = nullptr;  // where the words lie; null for the heap
+  int32_t tag_, site_;
+};
+
+template <class Item>
+struct KN_GeometryArray : KN_GeometryRoom {
+  static constexpr int32_t kItemWords = sizeof(Item) / sizeof(int32_t);
+
+  using KN_GeometryRoom::KN_GeometryRoom;
+
+  int32_t count = 0;
+
+  int32_t* at(int32_t i) const { return words() + int64_t{i} * kItemWords; }
+  Item operator[](int32_t i) const { return load<Item>(at(i)); }
+  void set(int32_t i, const Item& item) { store<Item>(at(i), item); }
+
+  // Gives the array that many items; new ones hold nothing yet.
+  void resize(int32_t items, KN_MemoryCache* cache) {
+    reserve(int64_t{items} * kItemWords, cache);
+    count = items;
+  }
+
+  // The same, with new items equal to `filler`.
+  void resize(int32_t items, KN_MemoryCache* cache, const Item& filler) {
+    const int32_t old = count;
+    resize(items, cache);
+    for (int32_t i = old; i < items; ++i) set(i, filler);
+  }
+
+  void append(const Item& item, KN_MemoryCache* cache) {
+    reserve((int64_t{count} + 1) * kItemWords, cache);
+    set(count++, item);
+  }
+
+  void clear() {
+    count = 0;
+    trim();
+  }
+};

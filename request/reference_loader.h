@@ -1,0 +1,111 @@
+#pragma once
+
+// Reads back, after a run, which source features its output elements come from. An operation loads
+// the references that its result writer reads, once for each run; they then belong to the request.
+//
+// Failures are thrown: KN_STATUS 65 when the request holds references already, 14 to 16 and 32 to
+// 34 when those of polygons, arcs or nodes cannot be opened or read. A channel that the run did not
+// write gives an empty table.
+
+#include <span>
+#include <vector>
+
+#include "host/class_image.h"
+#include "ovproc/base/work_area.h"
+#include "request/overlay_request.h"
+#include "request/upper_services.h"
+
+// Which references, and what becomes of them. Where the source's number loses its sign, the record
+// says instead on which side of an arc the source lies. "By source" puts the source's number first
+// and the element's last.
+enum class KN_Refs {
+  All,  // polygons, sides of arcs, nodes
+
+  // Option: the overlay's type. A clip keeps those of the first layer only.
+  Overlay,          // as above
+  Line_Overlay,     // nodes without signs
+  Node,             // nodes alone, without signs
+  Arc_Node_Option,  // sides of arcs, nodes without signs
+
+  Arc_Node_Sided,  // sides of arcs, nodes of the third layer
+
+  // Polygons are renumbered in the order of their records; only those of the first layer count.
+  Split,         // and sides of arcs, nodes
+  Labeled,       // and sides of arcs; labels by point in the node table, by polygon in their own
+  Labeled_Tile,  // polygons of the third layer as they are, and labels
+
+  Arc_Node,           // by source
+  Validate_Arc_Node,  // by source, arcs without signs
+  Topology,           // by source, also polygons
+  Validate_Polygon,
+  Validate_Arc,  // by source, without signs
+};
+
+void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t option = 0);
+
+// Arcs of the lines whose classes are split at nodes: {line, class, arc} with the side. KN_STATUS
+// 42 for a line that the image does not know.
+void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
+                                        const KN_ClassImage& image);
+
+// ---- Of coverages, from the three words of each record of their tables
+
+using KN_CoverageRecord = std::array<int32_t, 3>;
+
+// Polygons of classes of type 2: {polygon, class, area}. KN_STATUS 42 for an unknown area.
+void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
+                                           const KN_ClassImage& image,
+                                           std::span<const KN_CoverageRecord> records);
+
+// One node {node, layer, point} for each point of a layer that has one to itself.
+void KN_Request_Load_Coverage_Node_Refs(KN_OverlayRequest& request, int32_t layer,
+                                        std::span<const KN_CoverageRecord> records);
+
+// ---- Output elements with the same sources
+
+// Index the references by output element. KN_STATUS 100, 101 or 170 when that is done already or
+// there are none.
+void KN_Request_Index_Polygon_Refs(KN_OverlayRequest& request);
+void KN_Request_Index_Arc_Refs(KN_OverlayRequest& request);
+void KN_Request_Index_Node_Refs(KN_OverlayRequest& request);
+
+// Visits the output elements of an index, group by group: visit(run, ends_group).
+template <class Visit>
+void KN_RunIndex_Walk(const KN_RunIndex& index, Visit&& visit) {
+  KN_RunIndex::Cursor cursor(index);
+  for (const KN_Run* run = cursor.next(); run;) {
+    const KN_Run* next = cursor.next();
+    if (run->length > 0) visit(*run, !next || next->group != run->group);  // 0: no references
+    run = next;
+  }
+}
+
+// ---- Identifiers at the host
+
+// Gives each reference its source's identifier, -1 unless the source is of layer 1, and the one
+// that the output polygon takes: the source's for the first polygon that comes from it alone, else
+// a new one, which stands at the polygon's first reference while the others have -1. Throws
+// KN_STATUS 65 without references, 28 for an unknown source, and what the host answers.
+void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassImage& image,
+                                     KN_Class* output);
+
+// The same for the arcs of integrated lines: the first keeps the line's identifier, the others
+// have -1.
+void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage& image);
+
+// ---- What else a run leaves
+
+// Throws KN_STATUS 40 or 20.
+OvRunCounts KN_Request_Read_Report(const KN_OverlayRequest& request);
+
+// A tile, and the tiles across its four sides: at its own level or the nearest one above that has
+// one, 0 where there is none.
+struct KN_TileSurroundings {
+  int32_t tile;
+  int32_t across[4];  // west, north, east, south
+};
+
+// Where the outlines of a tile's pieces cross its border, for the region merge. What lies on the
+// outer border comes from both sides. Throws KN_STATUS 190 to 192.
+std::vector<KN_TileCrossing> KN_Request_Load_Tile_Boundary_Refs(
+    const KN_OverlayRequest& request, const KN_TileSurroundings& surroundings);

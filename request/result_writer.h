@@ -1,0 +1,118 @@
+#pragma once
+
+// The result writer puts the records that a processor run left together as features. An operation
+// makes one after its run and gives it to the writers of its variant. For each output feature they
+//
+//   read the header of each of its records and assemble it   feature_assembly.h
+//   make the shape                                           shape_builder.h
+//   load the attributes of its sources and copy its parentage
+//   hand `feature` over and release it.
+//
+// Shape, rows and parentage of the feature belong to the writer and stay valid until the feature is
+// released. Failures are thrown; the writer can then only be destroyed. One thread at a time uses a
+// writer, and no two writers share anything but their memory cache.
+
+#include "host/attributes.h"
+#include "host/class_image.h"
+#include "request/geometry_array.h"
+#include "request/overlay_request.h"
+#include "request/vertex_values.h"
+
+// Segments that come from one source: the words of a parentage block.
+struct KN_ParentageTuple {
+  int32_t first;  // vertex, counted from 1 over the whole feature
+  int32_t segments;
+  int32_t source;
+};
+
+struct KN_CoordPair {
+  double x, y;
+};
+
+// The feature under assembly. Z, M and identifiers may end before the vertices do, or be missing
+// altogether: the vertices behind them have none.
+struct KN_Assembly {
+  KN_GeometryArray<KN_CoordPair> xy{1012, 1005};
+  KN_GeometryArray<double> z{1014, 1006}, m{1016, 1007};
+  KN_GeometryArray<int32_t> ids{1018, 1008};
+  KN_GeometryArray<KN_ParentageTuple> parentage{1020, 1009};
+  KN_GeometryArray<int32_t> part_starts{1022, 1010};  // from 0
+
+  int32_t points() const { return xy.count; }
+  int32_t parts() const { return part_starts.count; }
+};
+
+struct KN_ResultWriter {
+  // The input of the run; the first image is required. Not owned.
+  KN_ClassImage* images[3];
+  KN_ClassImage* output_image;  // takes the features in place of the host; may be null
+  KN_OverlayRequest* request;   // null for writers that read no results
+  KN_Context* context;          // of the first image
+
+  // How Z, M and identifiers of a vertex are chosen from those of its sources (KN_VertexMethods).
+  // Writers set them before they assemble.
+  KN_VertexMethods methods;
+
+  // Lent by a large operation, which sets it after creation: all geometry then lies there.
+  KN_MemoryCache* memory_cache = nullptr;
+
+  // Features of more segments than that are divided; the lower limit counts for those with
+  // parentage, Z or M.
+  int32_t upper_segments = 3'000'000, lower_segments = 1'000'000;
+
+  // The host is asked whether to go on when this long has passed since the last poll.
+  int64_t last_poll;  // milliseconds
+  int64_t poll_interval = 250;
+
+  OvCoordConversion model;  // from the run's grid back to coordinates
+
+  KN_Feature feature;  // the output feature
+  KN_AttrList attributes;
+
+  KN_Assembly assembly;
+  KN_RecordValues record;  // of the record assembled last
+
+  KN_GeometryRoom shape_room{1028, 1059}, parentage_room{1029, 1062};
+
+  // A context that no run has given a model yet gets one from the graph of the first image.
+  KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2, KN_ClassImage* image3,
+                  KN_ClassImage* output_image, KN_OverlayRequest* request);
+};
+
+// Empties the assembly, and takes over the model of a run that came after the writer was made.
+void KN_ResultWriter_Reset_Feature(KN_ResultWriter& writer);
+
+// The same, and the output feature loses its shape, rows and parentage: after every feature that
+// was handed over.
+void KN_ResultWriter_Release_Feature(KN_ResultWriter& writer);
+
+// Asks the host whether to go on, when it is time. Its refusal is thrown.
+void KN_ResultWriter_Poll(KN_ResultWriter& writer);
+
+// ---- Parentage
+
+// Gives the output feature the parentage that was assembled; null when there is none.
+void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer);
+
+// The same as a block that the host frees with KN_Shape_Free.
+int32_t* KN_ResultWriter_Copy_Segment_Parentage_Listed(const KN_ResultWriter& writer);
+
+// ---- Attributes. Each adds rows to the output feature and gives it the second identifier of the
+// last one. Throws KN_STATUS 30 when a record cannot be read.
+
+// The first row of a feature as its image keeps it (a kind of KN_FTYPE).
+void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImage& image,
+                                     int32_t kind, int32_t number);
+
+// All rows of a feature of the first image, whose attribute mode says how it keeps them: 1 as one
+// row in the kind's table, else in the table of attribute rows.
+void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
+                                         int32_t mode);
+
+// ---- Size
+
+// Whether a feature of at least `most_segments` segments takes more room than a memory cache grants
+// to one shape. Never without a memory cache.
+bool KN_ResultWriter_Shape_Exceeds_Pool(const KN_ResultWriter& writer, int32_t segments,
+                                        int32_t parts, int32_t most_segments, bool has_z,
+                                        bool has_m);

@@ -1,0 +1,80 @@
+#include "request/services.h"
+
+#include "host/class_image.h"
+#include "ovproc/base/work_area.h"
+#include "request/nesting_map.h"
+#include "request/upper_services.h"
+#include "runtime/buffer_counts.h"
+#include "runtime/memory_cache.h"
+
+void KN_Service_Nesting_Level(const OvParamBlock* params, int32_t operation, int32_t a, int32_t b,
+                              int32_t* level) {
+  KN_NestingMap& map = *params->request.NestingMap;
+  if (operation == 1) KN_NestingMap_Add_Pair(map, a, b);
+  if (operation == 2) *level = KN_NestingMap_Get_Level(map, a);
+  if (operation == 3) KN_NestingMap_Propagate(map);
+}
+
+int32_t KN_Service_List_Storage(KN_MemoryCache* cache, int32_t operation, void* block, void** out,
+                                int32_t words) {
+  constexpr int32_t kTakenTag = 1001, kResizedTag = 1002;
+  switch (operation) {
+    case 1:
+      *out = KN_MemoryCache_Alloc(*cache, words, kTakenTag);
+      return *out ? 0 : OV_LENT_ALLOC;
+    case 2:
+      *out = KN_MemoryCache_Realloc(*cache, block, words, kResizedTag);
+      return *out ? 0 : OV_LENT_GROW;
+    case 3:
+      return KN_MemoryCache_Free(*cache, block) ? 0 : OV_LENT_FREE;
+    default:
+      return 0;
+  }
+}
+
+void KN_Service_Find_Point(const OvParamBlock* params, const OvCoordConversion* model,
+                           int32_t operation, int64_t x, int64_t y, int64_t* id) {
+  if (operation != 1) return;
+  const auto* table = static_cast<const KN_PointTable*>(params->request.SharedPointTable);
+  *id = KN_PointTable_Find_XY(*table, *model, x, y);
+}
+
+void KN_Service_Point_Id(const OvParamBlock* params, const OvCoordConversion* model,
+                         int32_t operation, int64_t x, int64_t y, int64_t* id) {
+  if (operation != 1) return;
+  const OverlayControlData& request = params->request;
+  const auto* tables = static_cast<const KN_PointTable* const*>(request.TrackPointTables);
+  *id = KN_PointTable_Find_XY(*tables[request.TrackNumber - 1], *model, x, y);
+}
+
+int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32_t id,
+                            double* first, double* second) {
+  return operation == 1 &&
+         KN_IdPointMap_Find(params->request.ProgressImage->values, id, *first, *second);
+}
+
+void KN_Service_Region_Merge(const OvParamBlock* params, void* crossing, int64_t position) {
+  const auto& moved = *static_cast<const KN_TileCrossing*>(crossing);
+  if (moved.position == position) return;
+  if (!KN_RegionMerge_Move_Edge(*params->request.RegionMerge, moved, position))
+    throw KN_STATUS_NO_CROSSING;
+}
+
+int32_t KN_Service_Relate_Pair(const OvParamBlock* params, int32_t operation, int32_t layer,
+                               int32_t key) {
+  const OverlayControlData& request = params->request;
+  if (operation == 1)
+    KN_RelationSet_Report_Pair(request.RelationSet, layer, request.LayerType[layer - 1], key,
+                               request.RelatePointMode);
+  return 0;
+}
+
+int32_t KN_Service_Id_Lookup(const OvParamBlock* params, int32_t id, int32_t* first,
+                             int32_t* second) {
+  auto& store = *static_cast<KN_TileOutputStore*>(params->request.IdMap);
+  return KN_TileOutputStore_Find_Piece(store, id, *first, *second) ? 0 : OV_NO_SUCH_PIECE;
+}
+
+void KN_Service_Add_Run_Stats(void* statistics, const OvWorkArea* work) {
+  *static_cast<KN_BufferCounts*>(statistics) += work->buffer_counts;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+// The services through which a processor run reaches what its operation lends it. Prototypes and
+// the objects they work on: glenvor/request.h. Operations that a service does not know change
+// nothing and answer 0.
+
+#include "glenvor/request.h"
+
+// Nesting levels of polygons: 1 notes the polygons on both sides of an edge, 2 gives the level of
+// polygon `a`, 3 raises all polygons to their levels.
+void KN_Service_Nesting_Level(const OvParamBlock* params, int32_t operation, int32_t a, int32_t b,
+                              int32_t* level);
+
+// Room for result lists: 1 takes, 2 resizes, 3 gives back. 267, 268 and 266 when the memory cache
+// refuses.
+int32_t KN_Service_List_Storage(KN_MemoryCache* cache, int32_t operation, void* block, void** out,
+                                int32_t words);
+
+// What a table of line ends counts at a grid point, or 0 (operation 1). The first looks into
+// SharedPointTable, a KN_PointTable; the second into that of the run's track: TrackPointTables is
+// an array of pointers to such tables that starts with track 1.
+void KN_Service_Find_Point(const OvParamBlock* params, const OvCoordConversion* model,
+                           int32_t operation, int64_t x, int64_t y, int64_t* id);
+void KN_Service_Point_Id(const OvParamBlock* params, const OvCoordConversion* model,
+                         int32_t operation, int64_t x, int64_t y, int64_t* id);
+
+// The two values that the input image keeps for a feature (operation 1); 0 when it keeps none.
+int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32_t id,
+                            double* first, double* second);
+
+// Moves a crossing of a tile border (KN_TileCrossing) to another position. Throws KN_STATUS 207
+// when the region merge does not hold it.
+void KN_Service_Region_Merge(const OvParamBlock* params, void* crossing, int64_t position);
+
+// Tells the relation set that a feature owns a piece of the run's result (operation 1).
+int32_t KN_Service_Relate_Pair(const OvParamBlock* params, int32_t operation, int32_t layer,
+                               int32_t key);
+
+// The values at both ends of a piece that a tile stored; 289 for no such piece.
+int32_t KN_Service_Id_Lookup(const OvParamBlock* params, int32_t id, int32_t* first,
+                             int32_t* second);
+
+// Adds what a buffer run counted to a KN_BufferCounts.
+void KN_Service_Add_Run_Stats(void* statistics, const OvWorkArea* work);

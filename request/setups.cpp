@@ -1,0 +1,561 @@
+#include "request/setups.h"
+
+#include <cmath>
+#include <cstdio>
+#include <string>
+
+#include "host/graph.h"
+#include "ovproc/base/param_block.h"
+#include "ovproc/base/tolerances.h"
+#include "runtime/channels.h"
+
+namespace {
+
+using C = OverlayControlData;
+
+// ---- What the table says of a set-up
+
+struct Layer {
+  enum Source { none, image, earlier_run, coverage };
+
+  Source source = none;
+  int32_t kind = 0;  // of the table or result, a KN_FTYPE
+  OvKind read_as = OvKind::none;
+  int32_t number = 1;  // of the image, from 1
+  double weight = 1;
+};
+
+constexpr Layer areas(int32_t number = 1) {
+  return {Layer::image, KN_FTYPE_AREA, OvKind::area, number};
+}
+constexpr Layer lines(int32_t number = 1) {
+  return {Layer::image, KN_FTYPE_LINE, OvKind::line, number};
+}
+constexpr Layer points(int32_t number = 1) {
+  return {Layer::image, KN_FTYPE_POINT, OvKind::point, number};
+}
+constexpr Layer outlines(int32_t number = 1) {
+  return {Layer::image, KN_FTYPE_AREA, OvKind::line, number};
+}
+constexpr Layer splitting(Layer layer) {
+  layer.weight = 2;
+  return layer;
+}
+constexpr Layer result(KN_FTYPE kind, OvKind read_as) {
+  return {Layer::earlier_run, kind, read_as};
+}
+
+// The selection expression: a text, one for each number of layers, or one for each type of overlay.
+enum class Overlay {
+  none,
+  areas,
+  areas_in_tile,
+  lines_in_tile,
+  non_planar_lines_in_tile,
+  points_in_tile,
+  without_areas,  // also in a tile, which the expression leaves out
+};
+struct Selection {
+  const char* text = nullptr;
+  const char* const* by_layers = nullptr;
+  Overlay overlay = Overlay::none;
+
+  constexpr Selection(const char* text = nullptr) : text(text) {}
+  constexpr Selection(const char* const* by_layers) : by_layers(by_layers) {}
+  constexpr Selection(Overlay overlay) : overlay(overlay) {}
+};
+
+struct CodeForOption {
+  int32_t option = 0, code = 0;
+};
+struct OperationCode {
+  int32_t code;
+  CodeForOption others[3];
+
+  constexpr OperationCode(int32_t code, CodeForOption a = {}, CodeForOption b = {},
+                          CodeForOption c = {})
+      : code(code), others{a, b, c} {}
+};
+
+enum Trait {
+  kHeldOnly = 1,              // layers of which the image holds nothing are left out
+  kDefaultPreference = 2,     // not the context's point preference
+  kZTolerance = 4,            // the graph's; else none
+  kTile = 8,                  // takes over how the current tile is to be run
+  kTileOverload = 16,         // of that, only whether it is overloaded
+  kLendsStorage = 32,         // the request's memory cache holds the result lists
+  kRules = 64,                // names the types of the rules to be checked
+  kToleranceOfContext = 128,  // where it has one; without any of these, the graph's
+  kToleranceOfZone = 256,
+  kToleranceOfSeam = 512,
+  kToleranceOfIdentity = 1024,
+  kNoTolerance = 2048,
+};
+
+struct Setting {
+  int32_t C::*field = nullptr;
+  int32_t value = 0;
+};
+
+struct Setup {
+  Layer layers[3] = {};
+  Selection selection;
+  OperationCode code;
+  int32_t traits = 0;
+  Setting settings[5] = {};
+};
+
+// ---- The table
+
+constexpr int32_t kOverlayUncut = 50;  // a union that the second class does not cut
+constexpr int32_t kLabelsOfLines = 25;
+constexpr int32_t kSimplifyAsLines = 2;
+
+constexpr const char* kAnyLayer[] = {"{SEL 1}", "{SEL 1; SEL 2; OR}",
+                                     "{SEL 1; SEL 2; OR; SEL 3; OR}"};
+constexpr const char* kAnyButSecond[] = {"{SEL 1}", "{SEL 1; SEL 2; OR}", "{SEL 1; SEL 3; OR}"};
+constexpr char kOne[] = "{SEL 1}";
+constexpr char kDissolve[] = "{SEL 1; IDL 1}";
+constexpr char kBoth[] = "{SEL 1; SEL 2; AND}";
+constexpr char kEither[] = "{SEL 1; SEL 2; OR}";
+constexpr char kEitherLine[] = "{SEL 1; SEL 2; OR;}";
+
+constexpr OperationCode kAreasNonPlanar = {
+    18, {KN_OPTION_UPDATE, 33}, {kOverlayUncut, 33}, {KN_OPTION_CLIP, 8}};
+
+constexpr Setting kChunk = {&C::ChunkRun, 1}, kTileRun = {&C::TileRun, 1};
+constexpr Setting kPreOverlay = {&C::PreOverlay, 1};
+constexpr Setting kRefineGrid = {&C::CrackRetryMode, 2};
+constexpr Setting kNoNodes = {&C::NodeRefsOutput, 0};
+constexpr Setting kQuiet = {&C::LogSwitch, 0};
+constexpr Setting kBorders = {&C::TileBoundaryRefs, 1};
+
+constexpr Setup second_pass(int32_t traits, Setting setting = {}) {
+  return {{result(KN_FTYPE_AREA, OvKind::line), result(KN_FTYPE_LINE, OvKind::line),
+           result(KN_FTYPE_POINT, OvKind::point)},
+          kAnyLayer,
+          7,
+          traits | kHeldOnly | kDefaultPreference,
+          {setting}};
+}
+
+constexpr Setup validation_step(int32_t mode, int32_t code, Layer points) {
+  return {{result(KN_FTYPE_AREA, OvKind::area), result(KN_FTYPE_LINE, OvKind::line), points},
+          kAnyLayer,
+          code,
+          kHeldOnly | kDefaultPreference | kNoTolerance | kRules,
+          {{&C::ValidationMode, mode}}};
+}
+
+constexpr Setup setup_of(KN_Setup setup) {
+  using enum KN_Setup;
+  switch (setup) {
+    case Integrate:
+      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly};
+    case Integrate_Arcs_Chunked:
+      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kTileOverload};
+    case Integrate_Tiled:
+      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kZTolerance, {kTileRun}};
+    case Integrate_Chunked:
+      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kZTolerance, {kChunk}};
+    case Integrate_Pass2:
+      return second_pass(0);
+    case Integrate_Arcs_Chunked_Pass2:
+      return second_pass(kTileOverload);
+    case Integrate_Chunked_Pass2:
+      return second_pass(0, kChunk);
+    case Integrate_Tiled_Pass2:
+      return second_pass(0, kTileRun);
+
+    case Lines_Create:
+      return {{lines()}, kOne, 5};
+    case Buffer_Lines_OneSided:
+      return {{lines()}, {}, 5, kDefaultPreference};
+    case Shape_Simplify:
+      return {{lines()}, kOne, {0, {kSimplifyAsLines, 13}}};
+    case Copy_Lines:
+      return {{lines()}, kOne, 50, kDefaultPreference};
+    case Areas_Self_Planar:
+      return {{areas()}, kOne, 17};
+    case Areas_Self_NonPlanar:
+      return {{areas()}, kOne, 18};
+
+    case Area_Relate_Area:
+      return {{areas(), areas(2)}, kEither, 9};
+    case Point_Relate_Area:
+      return {{points(), areas(2)}, kEither, 9, 0, {kNoNodes}};
+    case Line_Points_Relate_Area:
+      return {{points(), areas(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 2}}};
+    case Line_Relate_Area:
+      return {{lines(), areas(2)}, kEitherLine, 9, 0, {kNoNodes}};
+    case Line_Relate_Line:
+    case Shape_Validate:
+      return {{lines(), lines(2)}, kEitherLine, 9, 0, {kNoNodes}};
+    case Point_Relate_Line:
+      return {{points(), lines(2)}, kEither, 9, 0, {kNoNodes}};
+    case Line_Points_Relate_Line:
+      return {{points(), lines(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+    case Point_Relate_Point:
+      return {{points(), points(2)}, kEither, 9, 0, {kNoNodes}};
+    case Point_Parts_Relate:
+      return {{points(), points(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+
+    case Polygons_Split_OneSided:
+      return {
+          {areas(2), splitting(lines())}, kDissolve, {64, {KN_OPTION_SIDE_LEFT, 63}}, 0, {kQuiet}};
+    case Polygons_Split_OneSided_By_Areas:
+      return {{areas(2), splitting(outlines())},
+              kDissolve,
+              {64, {KN_OPTION_SIDE_LEFT, 63}},
+              0,
+              {kQuiet}};
+    case Buffer_Areas_From_Lines:
+      return {{outlines()}, kOne, 45, kToleranceOfContext, {kQuiet}};
+    case Labeled_Polygons_Split:
+      return {
+          {areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", {4, {kLabelsOfLines, 10}}};
+    case Labeled_Areas_From_Lines_Tiled:
+      return {{lines(), points(), areas(2)},
+              "{SEL 1; SEL 3; AND; IDL 2}",
+              45,
+              kTile | kLendsStorage,
+              {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 3}}};
+    case Areas_Auto_Complete:
+      return {{areas(), lines(2)}, "{SEL 1; IDL 2; SEL 2; OR}", 32, 0, {{&C::NoGaps, 1}}};
+
+    case Areas_Overlay_Planar:
+      return {{areas(), areas(2)}, Overlay::areas, 17};
+    case Areas_Overlay_NonPlanar:
+      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar};
+    case Areas_Overlay_Planar_Chunked:
+      return {{areas(), areas(2)}, Overlay::areas, 17, kZTolerance, {kChunk}};
+    case Areas_Overlay_NonPlanar_Chunked:
+      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar, 0, {kTileRun}};
+    case Areas_Overlay_Planar_Tiled:
+      return {{areas(), areas(2), areas(3)},
+              Overlay::areas_in_tile,
+              17,
+              kTile | kLendsStorage,
+              {kTileRun}};
+    case Areas_Overlay_NonPlanar_Tiled:
+      return {{areas(), areas(2), areas(3)},
+              Overlay::areas_in_tile,
+              kAreasNonPlanar,
+              kTile,
+              {kTileRun}};
+    case Areas_NoGaps:
+      return {{areas()}, kOne, 34, 0, {{&C::NoGaps, 1}}};
+    case Areas_Subdivide:
+      return {{areas(), areas(2)}, kBoth, 17, kLendsStorage};
+    case Areas_Clip_Areas_Batched:
+      return {{areas(), areas(2)}, kBoth, 8, 0, {kPreOverlay}};
+    case Lines_Clip_Areas_Batched:
+      return {{lines(), areas(2)}, kBoth, 20, kNoTolerance, {kPreOverlay, kQuiet, kRefineGrid}};
+    case Points_Overlay_Lines_Planar:
+      return {{points(), lines(2)}, Overlay::without_areas, 41};
+    case Lines_Overlay_Areas_Planar_Tiled:
+      return {{lines(), areas(2), areas(3)},
+              Overlay::lines_in_tile,
+              {17, {KN_OPTION_CLIP, 19}},
+              kTile | kLendsStorage,
+              {kTileRun}};
+    case Lines_Overlay_Areas_NonPlanar_Tiled:
+      return {{lines(), areas(2), areas(3)},
+              Overlay::non_planar_lines_in_tile,
+              {18, {KN_OPTION_CLIP, 20}},
+              kTile | kLendsStorage,
+              {kTileRun}};
+    case Lines_Overlay_Lines_Planar_Tiled:
+      return {{lines(), lines(2), areas(3)}, Overlay::without_areas, 36, kTile, {kTileRun}};
+    case Lines_Overlay_Lines_NonPlanar_Tiled:
+      return {{lines(), lines(2), areas(3)}, Overlay::without_areas, 37, kTile, {kTileRun}};
+    case Points_Overlay_Areas_Planar_Tiled_SEQ:
+      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 38, 0, {kTileRun}};
+    case Points_Overlay_Areas_Planar_Tiled_PRL:
+      return {{points(), areas(2), areas(3)},
+              Overlay::points_in_tile,
+              38,
+              kTile,
+              {kTileRun, {&C::CrackRetryMode, 0}}};
+    case Points_Overlay_Areas_NonPlanar_Tiled_SEQ:
+      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 39, 0, {kTileRun}};
+    case Points_Overlay_Areas_NonPlanar_Tiled_PRL:
+      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 39, kTile, {kTileRun}};
+    case Points_Overlay_Lines_Planar_Tiled:
+      return {{points(), lines(2), areas(3)}, Overlay::without_areas, 41, 0, {kTileRun}};
+    case Points_Overlay_3DPathLines_NonPlanar_Tiled:
+      return {{points(), lines(2), areas(3)}, Overlay::without_areas, 59, 0, {kTileRun}};
+
+    case Validate_Integrate:
+      return {{areas(), lines(), points()}, kAnyLayer, 21, kHeldOnly | kZTolerance | kRules};
+    case Validate_Second_Phase_Step1:
+      return validation_step(1, 22, {});
+    case Validate_Second_Phase_Step2:
+      return validation_step(2, 22, result(KN_FTYPE_POINT, OvKind::point));
+    case Validate_Second_Phase_Step3:
+      return validation_step(3, 62, result(KN_FTYPE_LINE, OvKind::point));
+    case Validate_Area_Identity:
+      return {
+          {{Layer::image, KN_FTYPE_AREA_ERROR, OvKind::area}, result(KN_FTYPE_AREA, OvKind::area)},
+          kEither,
+          26,
+          kToleranceOfIdentity | kDefaultPreference};
+
+    case Areas_Dissolve_Tile:
+      return {{areas(), areas(2)},
+              "{SEL 1; SEL 2; AND; IDL 1}",
+              17,
+              kTile | kLendsStorage | kToleranceOfContext,
+              {kTileRun, kBorders, {&C::TileLayer, 2}}};
+    case Areas_Clip_Tile:
+      return {{areas(), areas(2)},
+              kBoth,
+              17,
+              kTile | kLendsStorage,
+              {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 2}}};
+    case Areas_Dissolve_Batch:
+      return {{areas()}, kDissolve, 51, kLendsStorage};
+    case Area_Tile_Dissolve:
+      return {{areas()}, kDissolve, 6, kLendsStorage};
+    case Area_Seam_Dissolve:
+      return {{areas()}, kDissolve, 6, kLendsStorage | kToleranceOfSeam};
+    case Line_Seam_Dissolve_Planar:
+      return {{lines()}, kOne, 47};
+    case Line_Seam_Dissolve_NonPlanar:
+      return {{lines()}, kOne, 48};
+    case Point_Seam_Dissolve_Planar:
+      return {{points()}, kOne, 43};
+
+    case Buffer_Final_Dissolve:
+      return {{areas()}, kDissolve, 17, kToleranceOfZone, {kQuiet}};
+    case Buffer_Group_Dissolve:
+      return {{areas()}, kDissolve, 51, kNoTolerance, {kQuiet}};
+    case Buffer_Dissolve:
+      return {{areas()}, kDissolve, 51, kToleranceOfContext, {kQuiet, kRefineGrid}};
+    case Buffer_Raw_Dissolve:
+      return {{areas()},
+              kDissolve,
+              51,
+              kToleranceOfContext,
+              {kQuiet, kRefineGrid, {&C::RawDissolve, 1}}};
+    case Buffer_Lines_Raw:
+      return {{lines()}, kOne, {57, {KN_OPTION_PLANAR, 56}}, kDefaultPreference, {kQuiet}};
+    case Buffer_Areas_Raw:
+      return {{areas()}, kOne, {52, {KN_OPTION_PLANAR, 55}}, kDefaultPreference, {kQuiet}};
+
+    case Build_Coverage:
+      return {{areas(), lines(), points()},
+              kAnyLayer,
+              14,
+              kHeldOnly,
+              {{&C::CoverageOutput, 1}, {&C::ChannelOutput, 0}}};
+    case Build_Coverage_Pass2:
+      return {{{Layer::coverage}, lines(), points()},
+              kAnyButSecond,
+              15,
+              kHeldOnly,
+              {{&C::CoverageOutput, 1}, {&C::ChannelOutput, 0}}};
+  }
+  return {{}, {}, 0};
+}
+
+// ---- Selections of overlays
+
+const char* overlay_statements(int32_t type, bool between_areas) {
+  switch (type) {
+    case KN_OPTION_UPDATE:
+      return between_areas ? "SEL 1; SEL 2; IDL 1; OR" : nullptr;
+    case KN_OPTION_UNION:
+      return "SEL 1; SEL 2; OR";
+    case KN_OPTION_INTERSECTION:
+      return "SEL 1; SEL 2; AND";
+    case KN_OPTION_CLIP:
+      return between_areas ? "SEL 1; SEL 2; AND; IDL 2" : "SEL 1; SEL 2; AND";
+    case KN_OPTION_IDENTITY:
+      return "SEL 1; SEL 2; AND; SEL 1; OR";
+    case KN_OPTION_ERASE:
+      return "SEL 1; SEL 2; NOT; AND";
+    case kOverlayUncut:
+      return between_areas ? "SEL 1; SEL 2; AND; XDL 2; SEL 2; IDL 1; SEL 1; OR; OR" : nullptr;
+    case KN_OPTION_SYMMETRIC_DIFFERENCE:
+      return "SEL 1; SEL 2; OR; SEL 1; SEL 2; AND; NOT; AND";
+    default:
+      return nullptr;
+  }
+}
+
+// Leaves the expression empty for types that do not exist between such layers. In a tile, what only
+// one class covers is filtered beforehand where the type drops it, and lines that must lie outside
+// the areas are confined to the tile.
+void select_overlay(C& c, Overlay overlay, int32_t type) {
+  const bool of_areas = overlay == Overlay::areas || overlay == Overlay::areas_in_tile;
+  const bool non_planar_lines = overlay == Overlay::non_planar_lines_in_tile;
+  const bool of_lines = overlay == Overlay::lines_in_tile || non_planar_lines;
+  const bool in_tile = overlay != Overlay::areas && overlay != Overlay::without_areas;
+  const char* statements = overlay_statements(type, of_areas);
+  if (!statements) return;
+
+  const bool outside = type == KN_OPTION_ERASE || type == KN_OPTION_SYMMETRIC_DIFFERENCE;
+  std::snprintf(c.CodeFile, sizeof c.CodeFile, "{%s%s%s}", statements,
+                of_lines && outside ? "; XDL 1" : "", in_tile ? "; SEL 3; AND" : "");
+  if (overlay == Overlay::areas_in_tile || of_lines)
+    c.PreOverlay = type == KN_OPTION_INTERSECTION || type == KN_OPTION_CLIP ||
+                   type == KN_OPTION_IDENTITY || (non_planar_lines && type == KN_OPTION_UNION);
+  if (of_lines && outside) {
+    c.TileLayer = 3;
+    c.ClipToTileLayer = 1;
+  }
+}
+
+void select(C& c, const Selection& selection, int32_t option) {
+  const char* text = selection.text;
+  if (selection.by_layers && c.LayerCount > 0) text = selection.by_layers[c.LayerCount - 1];
+  if (text) std::snprintf(c.CodeFile, sizeof c.CodeFile, "%s", text);
+  if (selection.overlay != Overlay::none) select_overlay(c, selection.overlay, option);
+}
+
+// ---- Layers
+
+const char* result_suffix(int32_t kind) {
+  return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
+}
+
+void add_layer(C& c, const Layer& layer, const KN_SetupInput& input) {
+  const int32_t n = c.LayerCount++;
+  KN_ClassImage* image = input.images[layer.number - 1];
+  c.Weight[n] = layer.weight;
+  c.LayerType[n] = static_cast<int32_t>(layer.read_as);
+  c.LayerImage[n] = image;
+  char(&source)[KN_NAME_SIZE] = c.InputFile[n];
+  switch (layer.source) {
+    case Layer::image:
+      std::snprintf(source, sizeof source, "%s", image->kind(layer.kind).geometry.name.c_str());
+      break;
+    case Layer::earlier_run:
+      std::snprintf(source, sizeof source, "%s%s", input.root, result_suffix(layer.kind));
+      break;
+    case Layer::coverage:
+      std::snprintf(source, sizeof source, "%s.cov", input.root);
+      c.LayerType[n] = input.option;
+      break;
+    case Layer::none:
+      break;
+  }
+}
+
+// The kinds of classes with rules that a step of the validation checks, as a bit for each kind.
+uint32_t kinds_with_rules(const KN_ClassImage& image, std::span<const int32_t> class_flags,
+                          int32_t mode) {
+  constexpr int32_t kWithoutPoints = 2, kWithPoints = 4, kOfPairs = 8;
+  const int32_t flag = mode == 1 ? kWithoutPoints : mode == 2 ? kWithPoints : kOfPairs;
+  uint32_t kinds = 0;
+  for (std::size_t i = 0; i < class_flags.size(); ++i) {
+    const KN_ClassName* cls = KN_Graph_Class_Entry(*image.graph, static_cast<int32_t>(i) + 1);
+    if (cls && cls->type <= 6 && class_flags[i] & flag)
+      kinds |= 1u << (KN_FTYPE_AREA + (cls->type - 1) / 2);
+  }
+  if (mode == 1 && kinds & 1u << KN_FTYPE_POINT) throw KN_STATUS_POINT_CLASS_RULE;
+  return kinds;
+}
+
+void add_layers(C& c, const Setup& setup, const KN_SetupInput& input) {
+  const KN_ClassImage& image = *input.images[0];
+  uint32_t kinds = ~0u;
+  if (c.ValidationMode != 0 && image.graph)
+    kinds = kinds_with_rules(image, input.class_flags, c.ValidationMode);
+  for (const Layer& layer : setup.layers) {
+    if (layer.source == Layer::none) break;
+    const bool held = layer.source == Layer::coverage
+                          ? input.option > 1
+                          : image.kind(layer.kind).open && kinds & 1u << layer.kind;
+    if (held || !(setup.traits & kHeldOnly)) add_layer(c, layer, input);
+  }
+}
+
+// ---- The rest
+
+double tolerance_of(const KN_OverlayRequest& request, int32_t traits, double of_graph) {
+  const KN_ContextValidation& context = request.context->validation;
+  if (traits & kNoTolerance) return 0;
+  if (traits & kToleranceOfContext && context.tolerance_override >= 0)
+    return context.tolerance_override;
+  if (traits & kToleranceOfZone) return of_graph * context.tolerance_factor;
+  if (traits & kToleranceOfSeam) return of_graph / std::sqrt(2.0);
+  if (traits & kToleranceOfIdentity) {
+    const OvCoordConversion& model = request.model;
+    return 2 * ov_coord_from_grid(kMinXYGridTolerance, 0, model.xy.scale, model.xy.inverse_scale,
+                                  model.rounding);
+  }
+  return of_graph;
+}
+
+void take_tile(C& c, int32_t traits, const KN_TileStatus* tile) {
+  if (!(traits & (kTile | kTileOverload))) return;
+  if (!tile) throw KN_STATUS_NO_CURRENT_TILE;
+  c.UFGridOverload = tile->grid_overload;
+  if (traits & kTile) c.TileLock = tile->locked;
+  c.CrackRetryMode = 2;
+}
+
+// Consecutive rules of one type are checked together.
+void list_rule_types(C& c, std::span<const int32_t> rule_types) {
+  int32_t previous = 0;
+  c.RuleTypeCount = 0;
+  for (const int32_t type : rule_types) {
+    if (type == previous) continue;
+    if (c.RuleTypeCount == kMaxRules) throw KN_STATUS_RULE_TYPES;
+    c.RuleType[c.RuleTypeCount++] = previous = type;
+  }
+}
+
+int32_t code_for(const OperationCode& code, int32_t option) {
+  for (const auto& other : code.others)
+    if (other.option != 0 && other.option == option) return other.code;
+  return code.code;
+}
+
+void name_results(KN_OverlayRequest& request) {
+  const int32_t number = KN_ChannelCache_Next_Name(*request.context->channels.current);
+  std::snprintf(request.control.OutputRoot, KN_NAME_SIZE, "cache%d", number);
+}
+
+}  // namespace
+
+void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup which, const KN_SetupInput& input) {
+  const Setup setup = setup_of(which);
+  C& c = request.control;
+  take_tile(c, setup.traits, input.tile);
+  for (const Setting& setting : setup.settings)
+    if (setting.field) c.*setting.field = setting.value;
+
+  add_layers(c, setup, input);
+  select(c, setup.selection, input.option);
+  c.OperationCode = code_for(setup.code, input.option);
+  if (const KN_Graph* graph = input.images[0]->graph) {
+    c.Tolerance = tolerance_of(request, setup.traits, graph->params.xy_tolerance);
+    if (setup.traits & kZTolerance) c.ZTolerance = graph->params.z_tolerance;
+  }
+  if (!(setup.traits & kDefaultPreference)) {
+    const KN_OPTION preference = request.context->settings.point_preference;
+    c.PointPreference = preference == KN_OPTION_POINT_PREFERENCE_2   ? 2
+                        : preference == KN_OPTION_POINT_PREFERENCE_3 ? 3
+                                                                     : 1;
+  }
+  if (input.gaps == KN_OPTION_GAPS_FILL) c.NoGaps = 1;
+  if (input.ends == KN_OPTION_END_ROUND) c.EndCap = 1;
+  if (input.ends == KN_OPTION_END_FLAT) c.EndCap = 2;
+  if (setup.traits & kRules) list_rule_types(c, input.rule_types);
+  if (setup.traits & kLendsStorage) c.ListStorageCache = request.memory_cache;
+  c.ProgressImage = input.images[0];
+
+  name_results(request);
+  if (c.CoverageOutput) std::snprintf(c.OutputRoot, KN_NAME_SIZE, "%s", input.root);
+}
+
+void KN_Request_Set_OutputRoot_From_Image(KN_OverlayRequest& request, const KN_ClassImage& image,
+                                          int32_t kind) {
+  if (kind < KN_FTYPE_AREA || kind > KN_FTYPE_POINT) return;
+  const std::string& table = image.kind(kind).geometry.name;
+  std::snprintf(request.control.OutputRoot, KN_NAME_SIZE, "%s",
+                table.substr(0, table.find('.')).c_str());
+}
