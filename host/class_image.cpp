@@ -6,6 +6,7 @@
 #include "platform/clock.h"
 #include "runtime/channels.h"
 #include "runtime/out_of_memory.h"
+#include "runtime/ref_table.h"
 
 namespace {
 
@@ -69,11 +70,20 @@ void finish_tables(KN_ClassImage& image, bool all) {
   }
 }
 
-void append_row(KN_ClassImage& image, const KN_Feature& feature, int32_t row) {
-  KN_AttrRecord_Pack_Row(image.attribute_record, feature, row);
-  if (!image.rows.cache) throw KN_STATUS_CHANNEL_RECORD;
-  KN_AttrRecord_Write(image.attribute_record, *image.rows.cache, image.rows.channel,
-                      ++image.rows.records);
+// Appends all rows of a feature; `tag` may change each packed row before it is written.
+template <class Tag>
+KN_AttributeRows append_rows(KN_ClassImage& image, const KN_Feature& feature, Tag&& tag) {
+  KN_AttributeRows written;
+  if (!feature.rows) return written;
+  for (; feature.rows[written.count]; ++written.count) {
+    KN_AttrRecord_Pack_Row(image.attribute_record, feature, static_cast<int32_t>(written.count));
+    tag(image.attribute_record);
+    if (!image.rows.cache) throw KN_STATUS_CHANNEL_RECORD;
+    KN_AttrRecord_Write(image.attribute_record, *image.rows.cache, image.rows.channel,
+                        ++image.rows.records);
+    if (!written.count) written.first = image.rows.records;
+  }
+  return written;
 }
 
 }  // namespace
@@ -131,13 +141,22 @@ void KN_ClassImage_Write_Packed_Attributes(KN_ClassImage& image, const KN_Featur
 
 KN_AttributeRows KN_ClassImage_Write_Attribute_Rows(KN_ClassImage& image,
                                                     const KN_Feature& feature) {
-  KN_AttributeRows written;
-  if (!feature.rows) return written;
-  for (; feature.rows[written.count]; ++written.count) {
-    append_row(image, feature, static_cast<int32_t>(written.count));
-    if (!written.count) written.first = image.rows.records;
-  }
-  return written;
+  return append_rows(image, feature, [](KN_AttrRecord&) {});
+}
+
+KN_AttributeRows KN_ClassImage_Write_Tagged_Attribute_Rows(KN_ClassImage& image,
+                                                           const KN_Feature& feature,
+                                                           int32_t polygon, const KN_IdMap& points,
+                                                           KN_RefTable* labels) {
+  const KN_RefRecord* label = labels ? SkipList_Find_Id(*labels, polygon) : nullptr;
+  return append_rows(image, feature, [&](KN_AttrRecord& row) {
+    if (!label) return KN_AttrRecord_Set_Value(row, 0);
+    const KN_IdEntry* point = KN_IdMap_Find_Record(points, label->source);
+    if (!point) throw KN_STATUS_NO_SUCH_FEATURE;
+    KN_AttrRecord_Set_Value(row, point->id);
+    label = KN_RefTable::after(label);
+    if (label && label->element != polygon) label = nullptr;
+  });
 }
 
 void KN_ClassImage_Add_Attribute_Rows(KN_ClassImage& image, const KN_Feature& feature,

@@ -19,6 +19,7 @@
 #include "runtime/keyed_tables.h"
 
 struct KN_ErrorImage;
+struct KN_RefTable;
 struct KN_TileOutputStore;
 struct KN_TileStatus;
 struct KN_TileTree;
@@ -137,7 +138,17 @@ void KN_ClassImage_Write_Packed_Attributes(KN_ClassImage& image, const KN_Featur
 KN_AttributeRows KN_ClassImage_Write_Attribute_Rows(KN_ClassImage& image,
                                                     const KN_Feature& feature);
 
-// The same, remembered under the feature's number unless the number has rows already.
+// The same for a polygon whose rows come from the label points that lie in it: each row's record
+// states, in place of the second identifier, the identifier of its label, or 0 without one.
+// `labels` has the polygon's labels in the order of its rows, by their numbers in `points`, and may
+// be null. Throws KN_STATUS 42 for a label that `points` does not know.
+KN_AttributeRows KN_ClassImage_Write_Tagged_Attribute_Rows(KN_ClassImage& image,
+                                                           const KN_Feature& feature,
+                                                           int32_t polygon, const KN_IdMap& points,
+                                                           KN_RefTable* labels);
+
+// As KN_ClassImage_Write_Attribute_Rows, and remembers the rows under the feature's number unless
+// the number has rows already.
 void KN_ClassImage_Add_Attribute_Rows(KN_ClassImage& image, const KN_Feature& feature,
                                       int32_t number);
 

@@ -45,11 +45,13 @@ bool has_open_class(const KN_Context& context, const KN_Graph* graph) {
                      [graph](const KN_Class* cls) { return cls->graph == graph; });
 }
 
-// What the host never gave out is not handed back to it: a graph may have been refused half-way.
+// What the host never gave out is not handed back to it: a graph may have been refused half-way. A
+// host that gave a class list has opened the graph, though its handle may be null.
 KN_Status return_to_host(const KN_Graph& graph) {
   const KN_Context& context = *graph.context;
   KN_Status status = KN_OK;
-  if (graph.handle) status = KN_Host_Call(context, KN_Callback::Graph_Close, graph.handle);
+  if (graph.handle || graph.classes)
+    status = KN_Host_Call(context, KN_Callback::Graph_Close, graph.handle);
   if (status.ok() && graph.classes)
     status = KN_Host_Call(context, KN_Callback::Graph_Free_Classes, graph.classes);
   return status;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 
 namespace {
@@ -12,6 +13,19 @@ FILE* stream_of(int file, const char* mode) {
   FILE* stream = fdopen(file, mode);
   if (!stream) close(file);
   return stream;
+}
+
+// One call may move less than it was asked to.
+template <class Move>
+int64_t move_all(int64_t bytes, Move move) {
+  int64_t done = 0;
+  while (done < bytes) {
+    const int64_t moved = move(done);
+    if (moved < 0 && errno == EINTR) continue;
+    if (moved <= 0) break;
+    done += moved;
+  }
+  return done;
 }
 
 }  // namespace
@@ -26,6 +40,20 @@ FILE* temporary_file(const std::string& folder) {
   const int file = mkostemp(path.data(), O_CLOEXEC);
   if (file >= 0) unlink(path.c_str());
   return stream_of(file, "w+b");
+}
+
+int64_t read_at(FILE* file, int64_t position, void* destination, int64_t bytes) {
+  return move_all(bytes, [&](int64_t done) {
+    return pread(fileno(file), static_cast<char*>(destination) + done, bytes - done,
+                 position + done);
+  });
+}
+
+int64_t write_at(FILE* file, int64_t position, const void* source, int64_t bytes) {
+  return move_all(bytes, [&](int64_t done) {
+    return pwrite(fileno(file), static_cast<const char*>(source) + done, bytes - done,
+                  position + done);
+  });
 }
 
 FILE* open_log_file(const std::string& path, bool truncate) {

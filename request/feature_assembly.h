@@ -6,7 +6,7 @@
 // between.
 //
 // Throws KN_STATUS 20 when a record cannot be read, 337 for parentage without its vertices, and
-// what KN_ResultWriter_Read_Values throws.
+// what KN_ResultWriter_Choose_Values throws.
 
 #include "request/result_writer.h"
 
@@ -24,6 +24,7 @@ struct KN_ResultHeader {
   bool has_m() const { return flags & 2; }
   bool has_ids() const { return flags & 4; }
   bool has_values() const { return flags & 7; }
+  bool has_box() const { return flags & 8; }  // in class images, before the vertices
 };
 static_assert(sizeof(KN_ResultHeader) == 40);
 
@@ -34,13 +35,6 @@ int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* 
 // Makes a record current and reads its header; false when the channel has no such record.
 bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
                                  KN_ResultHeader& header);
-
-// The feature's source where it has a single one: methods that prefer a source look for it. Layer 0
-// stands for any.
-struct KN_SourceFeature {
-  int32_t layer = 0;
-  int32_t number = 0;
-};
 
 // Each part of the record becomes a part of the feature. Reversed, the record is read backwards.
 void KN_ResultWriter_Assemble_Feature(KN_ResultWriter& writer, const KN_ResultHeader& header,
@@ -56,7 +50,12 @@ void KN_ResultWriter_Assemble_Line(KN_ResultWriter& writer, const KN_ResultHeade
 void KN_ResultWriter_Assemble_Buffer_Line(KN_ResultWriter& writer, const KN_ResultHeader& header,
                                           bool reversed, bool joined, bool first_end);
 
-// A record of a class image. Vertices that it left out because they repeat another are put back
-// where their Z values may differ.
+// A record of an in-engine feature class, which holds coordinates. Vertices that it left out
+// because they repeat another come back when they have Z, which may differ.
 void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer,
+                                             const KN_ResultHeader& header);
+
+// A record of a class image in the given cache, without such vertices. Throws KN_STATUS 26 when it
+// cannot be read and 161 when it holds values for more vertices than it has.
+void KN_ResultWriter_Assemble_Stored_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header);

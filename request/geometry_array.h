@@ -3,11 +3,13 @@
 // The growing arrays in which a result writer assembles a feature. They keep their room from
 // feature to feature, so that reading many features back allocates nothing.
 //
-// Room comes from the heap or from the memory cache of a large operation, and goes back to where it
-// came from. Items lie on any 32-bit word. Missing memory throws KN_STATUS 2 on the heap, 243 and
-// 244 in a memory cache; the array is then unchanged.
+// Small room lies on the heap. Large room comes from the memory cache of a large operation, where
+// there is one, and goes back there after each feature, so that the cache does not break up. Items
+// lie on any 32-bit word. Missing memory throws KN_STATUS 2 on the heap, 243 and 244 in a memory
+// cache; the array is then unchanged.
 
 #include <cstdint>
+#include <utility>
 
 #include "runtime/memory_cache.h"
 #include "runtime/unaligned.h"
@@ -22,23 +24,22 @@ class KN_GeometryRoom {
 
   int32_t* words() const { return words_; }  // null while there is no room
 
-  // Makes room for so many words in all and keeps what is there. New room is taken from the cache,
-  // or from the heap where there is none.
+  // Makes room for so many words in all and keeps what is there. The cache may be null.
   void reserve(int64_t words, KN_MemoryCache* cache) {
     if (words > capacity_) grow(words, cache);
   }
 
-  // Gives large room back, so that one huge feature does not occupy the memory for all that follow.
-  // KN_STATUS 245 when the memory cache does not take it.
+  // Gives large room back. KN_STATUS 245 when the memory cache does not take it.
   void trim();
 
  private:
   void grow(int64_t words, KN_MemoryCache* cache);
+  bool resize(int64_t words, KN_MemoryCache* cache);
   bool give_back();
 
   int32_t* words_ = nullptr;
   int64_t capacity_ = 0;
-  KN_MemoryCache* cache_ = nullptr;  // where the words lie; null for the heap
+  KN_MemoryCache* cache_ = nullptr;  // in which the words lie; null for the heap
   int32_t tag_, site_;
 };
 

@@ -215,38 +215,40 @@ bool has_type(const KN_Graph& graph, int32_t class_number, int32_t type) {
 
 // ---- Runs of references
 
+// An empty table has one run, without references. The runs are sorted before they are inserted: in
+// their final order each finds its place next to the one before.
 void index_runs(const RefTable& table, std::unique_ptr<KN_RunIndex>& index, KN_STATUS refused) {
   if (index || !table) throw refused;
-  index = std::make_unique<KN_RunIndex>();
+  std::vector<KN_Run> runs;
   const KN_RefRecord* record = table->first();
   do {
-    const KN_RefRecord* first = record;
-    int32_t length = 0;
-    for (; record && record->element == first->element; ++length)
+    KN_Run& run = runs.emplace_back(record, 0, nullptr);
+    for (; record && record->element == run.first->element; ++run.length)
       record = KN_RefTable::after(record);
-    KN_RunIndex_Add(*index, first, length);
   } while (record);
+  std::ranges::stable_sort(
+      runs, [](const KN_Run& a, const KN_Run& b) { return KN_RunOrder()(a, b) < 0; });
+
+  index = std::make_unique<KN_RunIndex>();
+  for (const KN_Run& run : runs) KN_RunIndex_Add(*index, run.first, run.length);
 }
 
 }  // namespace
 
 void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t option) {
   const std::array<Rule, 3> rules = rules_of(which);
-  const bool labelled = which == KN_Refs::Labeled,
-             labels = labelled || which == KN_Refs::Labeled_Tile;
+  const bool renumbers_labels = which == KN_Refs::Labeled;
+  const bool has_labels = renumbers_labels || which == KN_Refs::Labeled_Tile;
   for (const Rule& rule : rules)
     if (rule.table) make_table(request.*rule.table);
-  if (labels) {
+  if (has_labels) {
     make_table(request.node_refs);
     make_table(request.label_refs);
   }
-  if (labelled) {
-    if (request.polygon_numbers) throw KN_STATUS_REFS_LOADED;
-    request.polygon_numbers = std::make_unique<SkipListHandle>(request.context);
-  }
+  if (renumbers_labels) request.polygon_numbers = std::make_unique<SkipListHandle>(request.context);
   for (const Rule& rule : rules)
     if (rule.table) ChannelLoader(request, rule, option).load(request);
-  if (labels) load_labels(request);
+  if (has_labels) load_labels(request);
 }
 
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
@@ -270,7 +272,7 @@ void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_
                                            std::span<const KN_CoverageRecord> records) {
   make_table(request.polygon_refs);
   for (const auto& [unused, region, polygon] : records) {
-    const int32_t area = region - 1;  // region 1 is the outside
+    const int32_t area = region - 1;  // the outside comes first
     const int32_t class_number =
         entry_of(image.kind(KN_FTYPE_AREA).ids, area, KN_STATUS_NO_SUCH_FEATURE).class_number;
     if (has_type(graph, class_number, 2))

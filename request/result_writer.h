@@ -16,7 +16,7 @@
 #include "host/class_image.h"
 #include "request/geometry_array.h"
 #include "request/overlay_request.h"
-#include "request/vertex_values.h"
+#include "request/vertex_attr_store.h"
 
 // Segments that come from one source: the words of a parentage block.
 struct KN_ParentageTuple {
@@ -42,6 +42,16 @@ struct KN_Assembly {
   int32_t parts() const { return part_starts.count; }
 };
 
+// The record assembled last, as it was read, and the values chosen for its vertices. Those that it
+// does not have are empty.
+struct KN_RecordScratch {
+  KN_GeometryArray<int32_t> words{1000, 1000};  // vertices, entries of their values, parentage
+  KN_GeometryArray<KN_CoordPair> spread{1003, 1000};  // vertices of which some are repeated
+  KN_VertexAttrStore sources;
+  KN_GeometryArray<double> z{1004, 1001}, m{1006, 1002};
+  KN_GeometryArray<int32_t> ids{1008, 1003};
+};
+
 struct KN_ResultWriter {
   // The input of the run; the first image is required. Not owned.
   KN_ClassImage* images[3];
@@ -49,11 +59,11 @@ struct KN_ResultWriter {
   KN_OverlayRequest* request;   // null for writers that read no results
   KN_Context* context;          // of the first image
 
-  // How Z, M and identifiers of a vertex are chosen from those of its sources (KN_VertexMethods).
-  // Writers set them before they assemble.
+  // How Z, M and identifiers of a vertex are chosen from those of its sources. Writers set them
+  // before they assemble.
   KN_VertexMethods methods;
 
-  // Lent by a large operation, which sets it after creation: all geometry then lies there.
+  // Lent by a large operation, which sets it after creation: large geometry then lies there.
   KN_MemoryCache* memory_cache = nullptr;
 
   // Features of more segments than that are divided; the lower limit counts for those with
@@ -70,9 +80,10 @@ struct KN_ResultWriter {
   KN_AttrList attributes;
 
   KN_Assembly assembly;
-  KN_RecordValues record;  // of the record assembled last
+  KN_RecordScratch record;
 
-  KN_GeometryRoom shape_room{1028, 1059}, parentage_room{1029, 1062};
+  // Where the feature's shape and parentage lie, and a shape that is compared with it.
+  KN_GeometryRoom shape_room{1028, 1059}, parentage_room{1029, 1062}, compared_room{1028, 1059};
 
   // A context that no run has given a model yet gets one from the graph of the first image.
   KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2, KN_ClassImage* image3,

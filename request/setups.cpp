@@ -49,6 +49,7 @@ constexpr Layer result(KN_FTYPE kind, OvKind read_as) {
 enum class Overlay {
   none,
   areas,
+  lines,
   areas_in_tile,
   lines_in_tile,
   non_planar_lines_in_tile,
@@ -122,6 +123,9 @@ constexpr char kEitherLine[] = "{SEL 1; SEL 2; OR;}";
 
 constexpr OperationCode kAreasNonPlanar = {
     18, {KN_OPTION_UPDATE, 33}, {kOverlayUncut, 33}, {KN_OPTION_CLIP, 8}};
+constexpr OperationCode kLinesPlanar = {17, {KN_OPTION_CLIP, 19}};
+constexpr OperationCode kLinesNonPlanar = {18, {KN_OPTION_CLIP, 20}};
+constexpr OperationCode kSplit = {4, {kLabelsOfLines, 10}};
 
 constexpr Setting kChunk = {&C::ChunkRun, 1}, kTileRun = {&C::TileRun, 1};
 constexpr Setting kPreOverlay = {&C::PreOverlay, 1};
@@ -200,6 +204,10 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Point_Parts_Relate:
       return {{points(), points(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
 
+    case Polygons_Create_From_Area:
+      return {{areas(), areas(2)}, Overlay::areas, 0};
+    case Polygons_Split:
+      return {{areas(), lines(2)}, kEither, kSplit};
     case Polygons_Split_OneSided:
       return {
           {areas(2), splitting(lines())}, kDissolve, {64, {KN_OPTION_SIDE_LEFT, 63}}, 0, {kQuiet}};
@@ -212,8 +220,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Buffer_Areas_From_Lines:
       return {{outlines()}, kOne, 45, kToleranceOfContext, {kQuiet}};
     case Labeled_Polygons_Split:
-      return {
-          {areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", {4, {kLabelsOfLines, 10}}};
+      return {{areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", kSplit};
     case Labeled_Areas_From_Lines_Tiled:
       return {{lines(), points(), areas(2)},
               "{SEL 1; SEL 3; AND; IDL 2}",
@@ -251,18 +258,22 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{areas(), areas(2)}, kBoth, 8, 0, {kPreOverlay}};
     case Lines_Clip_Areas_Batched:
       return {{lines(), areas(2)}, kBoth, 20, kNoTolerance, {kPreOverlay, kQuiet, kRefineGrid}};
+    case Lines_Overlay_Areas_Planar:
+      return {{lines(), areas(2)}, Overlay::lines, kLinesPlanar};
+    case Lines_Overlay_Areas_NonPlanar:
+      return {{lines(), areas(2)}, Overlay::lines, kLinesNonPlanar};
     case Points_Overlay_Lines_Planar:
       return {{points(), lines(2)}, Overlay::without_areas, 41};
     case Lines_Overlay_Areas_Planar_Tiled:
       return {{lines(), areas(2), areas(3)},
               Overlay::lines_in_tile,
-              {17, {KN_OPTION_CLIP, 19}},
+              kLinesPlanar,
               kTile | kLendsStorage,
               {kTileRun}};
     case Lines_Overlay_Areas_NonPlanar_Tiled:
       return {{lines(), areas(2), areas(3)},
               Overlay::non_planar_lines_in_tile,
-              {18, {KN_OPTION_CLIP, 20}},
+              kLinesNonPlanar,
               kTile | kLendsStorage,
               {kTileRun}};
     case Lines_Overlay_Lines_Planar_Tiled:
@@ -390,18 +401,20 @@ const char* overlay_statements(int32_t type, bool between_areas) {
 void select_overlay(C& c, Overlay overlay, int32_t type) {
   const bool of_areas = overlay == Overlay::areas || overlay == Overlay::areas_in_tile;
   const bool non_planar_lines = overlay == Overlay::non_planar_lines_in_tile;
-  const bool of_lines = overlay == Overlay::lines_in_tile || non_planar_lines;
-  const bool in_tile = overlay != Overlay::areas && overlay != Overlay::without_areas;
+  const bool of_lines =
+      overlay == Overlay::lines || overlay == Overlay::lines_in_tile || non_planar_lines;
+  const bool in_tile =
+      overlay != Overlay::areas && overlay != Overlay::lines && overlay != Overlay::without_areas;
   const char* statements = overlay_statements(type, of_areas);
   if (!statements) return;
 
   const bool outside = type == KN_OPTION_ERASE || type == KN_OPTION_SYMMETRIC_DIFFERENCE;
   std::snprintf(c.CodeFile, sizeof c.CodeFile, "{%s%s%s}", statements,
                 of_lines && outside ? "; XDL 1" : "", in_tile ? "; SEL 3; AND" : "");
-  if (overlay == Overlay::areas_in_tile || of_lines)
+  if (in_tile && (of_areas || of_lines))
     c.PreOverlay = type == KN_OPTION_INTERSECTION || type == KN_OPTION_CLIP ||
                    type == KN_OPTION_IDENTITY || (non_planar_lines && type == KN_OPTION_UNION);
-  if (of_lines && outside) {
+  if (in_tile && of_lines && outside) {
     c.TileLayer = 3;
     c.ClipToTileLayer = 1;
   }

@@ -47,6 +47,8 @@ enum class KN_Setup {
   Shape_Validate,      // L, L
 
   // Splitting areas, and making them from lines.
+  Polygons_Create_From_Area,         // A, A for the new area; option: update or union
+  Polygons_Split,                    // A, L; option: 25 or not
   Polygons_Split_OneSided,           // L, A; option: side; ends
   Polygons_Split_OneSided_By_Areas,  // A for the outlines that split, A; option: side; ends
   Buffer_Areas_From_Lines,           // A
@@ -61,10 +63,12 @@ enum class KN_Setup {
   Areas_Overlay_NonPlanar_Chunked,
   Areas_Overlay_Planar_Tiled,  // gaps
   Areas_Overlay_NonPlanar_Tiled,
-  Areas_NoGaps,                 // A
-  Areas_Subdivide,              // A, A for the cells
-  Areas_Clip_Areas_Batched,     // A, A
-  Lines_Clip_Areas_Batched,     // L, A
+  Areas_NoGaps,                // A
+  Areas_Subdivide,             // A, A for the cells
+  Areas_Clip_Areas_Batched,    // A, A
+  Lines_Clip_Areas_Batched,    // L, A
+  Lines_Overlay_Areas_Planar,  // L, A
+  Lines_Overlay_Areas_NonPlanar,
   Points_Overlay_Lines_Planar,  // P, L
   Lines_Overlay_Areas_Planar_Tiled,
   Lines_Overlay_Areas_NonPlanar_Tiled,

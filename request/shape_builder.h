@@ -4,11 +4,14 @@
 
 #include "request/result_writer.h"
 
-// Gives the output feature its shape: of the plain type, or of the general type when it has Z, M or
-// identifiers. A point takes the first vertex and throws KN_STATUS 20 without one.
+// Gives the output feature its shape. Z, M and identifiers that the assembly lacks are written as
+// missing. A point takes the first vertex; KN_STATUS 20 without one.
 void KN_ResultWriter_Make_Shape(KN_ResultWriter& writer, KN_SHAPE_KIND kind, bool has_z, bool has_m,
                                 bool has_ids);
 
-// Writes the shape that a layout of that type describes, for the assembled parts and points.
-void KN_ResultWriter_Write_Shape(const KN_ResultWriter& writer, uint32_t type,
-                                 const KN_ShapeLayout& layout, int32_t* shape);
+// The plain type of a kind, or the general type when it has Z, M or identifiers.
+uint32_t KN_Shape_Type(KN_SHAPE_KIND kind, bool has_z, bool has_m, bool has_ids);
+
+// Makes a shape of that type in the given room and answers where it begins.
+int32_t* KN_Assembly_Make_Shape(const KN_Assembly& assembly, uint32_t type, KN_GeometryRoom& room,
+                                KN_MemoryCache* cache);

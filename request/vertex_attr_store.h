@@ -1,9 +1,9 @@
 #pragma once
 
-// The Z, M and identifiers that the sources of a result record gave to its vertices. At a vertex
-// several source features may meet, each with values of its own: the record has one entry for each
-// of them. The readers choose one value per vertex out of these, or spread the vertices so that
-// every entry becomes a vertex of its own.
+// The Z, M and identifiers that the sources of a result record gave to its vertices. Several source
+// features may meet at a vertex, each with values of its own: the record has one entry for each of
+// them. The readers choose one value per vertex out of these, or spread the vertices so that every
+// entry becomes a vertex of its own.
 //
 // An entry is the key of its source, then Z, M and identifier as far as the record has them. A
 // positive key opens the next vertex, a negative one adds a source to the current vertex.
@@ -11,25 +11,25 @@
 #include "request/geometry_array.h"
 #include "runtime/coord_conversion.h"
 
-// How the value of a vertex follows from those of its sources. A value that all of them lack is
-// missing in any case.
+// How the value of a vertex follows from those of its sources. Sources without a value do not
+// count.
 enum KN_ADJUSTMENT_METHOD : int32_t {
-  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest, as 0; M and ids as maximum
+  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest, like 0; else the maximum
   KN_ADJUST_MINIMUM = 2,
   KN_ADJUST_MAXIMUM = 3,
-  KN_ADJUST_MEAN = 4,    // of Z; M and identifiers as maximum
-  KN_ADJUST_SOURCE = 5,  // the one of the feature's own source
-  KN_ADJUST_NONE = 6,    // no M and no identifiers; Z as mean
-  KN_ADJUST_OTHERS = 7,  // that of another layer than the source's, else the source's
-  KN_ADJUST_SPREAD = 8,  // every source's own; M and identifiers as source unless Z spreads too
-  KN_ADJUST_DEFAULT = 9  // as mean
+  KN_ADJUST_MEAN = 4,     // of Z, else the maximum
+  KN_ADJUST_SOURCE = 5,   // what the feature's own source has
+  KN_ADJUST_NONE = 6,     // no M and no identifiers, and the mean of Z
+  KN_ADJUST_OTHERS = 7,   // what another layer has, else what the source has
+  KN_ADJUST_SPREAD = 8,   // every entry its own; M and identifiers like 5 unless Z spreads too
+  KN_ADJUST_DEFAULT = 9,  // the mean of Z, else the maximum
 };
 
 struct KN_VertexMethods {
   int32_t z = 0, m = 0, ids = 0;
 };
 
-// The feature's source where it has a single one. Layer 0 stands for any.
+// The feature's source where it has a single one. Layer 0 stands for any layer.
 struct KN_SourceFeature {
   int32_t layer = 0;
   int32_t number = 0;
@@ -40,11 +40,11 @@ struct KN_VertexAttrStore {
   int32_t entries = 0;
   bool has_z = false, has_m = false, has_ids = false;
 
-  // Of each vertex, counted from 0, and the end.
-  KN_GeometryArray<int32_t> first_entry{1030, 1064};
+  // By vertex from 0, and the end.
+  KN_GeometryArray<int32_t> first_entry{1034, 1064};
 
-  // Of each entry's class, for the ranked mean; while there are none, all rank alike.
-  KN_GeometryArray<int32_t> ranks{1031, 1065};
+  // By entry, the rank of the source's class. While there are none, all rank alike.
+  KN_GeometryArray<int32_t> ranks{1035, 1065};
 
   int32_t entry_words() const { return 1 + 2 * has_z + 2 * has_m + has_ids; }
   const int32_t* entry(int32_t i) const { return words + int64_t{i} * entry_words(); }
@@ -52,18 +52,22 @@ struct KN_VertexAttrStore {
 };
 
 // Finds the entries of each vertex. Throws KN_STATUS 153 when the first entry opens none, and 158,
-// 159 or 160 (for records with Z, with M, with identifiers alone) when they open more or fewer
+// 159 or 160 (of records with Z, with M, with identifiers alone) when they open more or fewer
 // vertices than there are.
 void KN_VertexAttrStore_Index(KN_VertexAttrStore& store, int32_t vertices, KN_MemoryCache* cache);
 
-// The values of all vertices, or of all entries when the vertices are spread. Missing ones are
-// OV_NO_VALUE and 0.
-void KN_VertexAttrStore_Get_Z(const KN_VertexAttrStore& store, const OvCoordConversion& model,
-                              int32_t method, KN_SourceFeature source, bool spread,
-                              KN_GeometryArray<double>& z, KN_MemoryCache* cache);
-void KN_VertexAttrStore_Get_M(const KN_VertexAttrStore& store, const OvCoordConversion& model,
-                              int32_t method, KN_SourceFeature source, bool spread,
-                              KN_GeometryArray<double>& m, KN_MemoryCache* cache);
-void KN_VertexAttrStore_Get_ID(const KN_VertexAttrStore& store, int32_t method,
-                               KN_SourceFeature source, bool spread, KN_GeometryArray<int32_t>& ids,
-                               KN_MemoryCache* cache);
+// How the values are read. Spread vertices are as many as there are entries.
+struct KN_VertexReading {
+  const OvCoordConversion& model;
+  KN_VertexMethods methods;
+  KN_SourceFeature source;
+  bool spread;
+};
+
+// Give each vertex its value; a missing one is OV_NO_VALUE or 0. The array must have room for all.
+void KN_VertexAttrStore_Get_Z(const KN_VertexAttrStore& store, const KN_VertexReading& reading,
+                              KN_GeometryArray<double>& z);
+void KN_VertexAttrStore_Get_M(const KN_VertexAttrStore& store, const KN_VertexReading& reading,
+                              KN_GeometryArray<double>& m);
+void KN_VertexAttrStore_Get_ID(const KN_VertexAttrStore& store, const KN_VertexReading& reading,
+                               KN_GeometryArray<int32_t>& ids);

@@ -4,10 +4,17 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <mutex>
+#include <new>
+
+#include "platform/large_pages.h"
 
 // The cache is an array of slots that hold a block or nothing. Blocks come and go by one atomic
 // exchange on a slot, so no thread waits for another and none can take a block twice. Looking
 // through a hundred slots costs nothing beside what is done with half a megabyte.
+//
+// New blocks are cut from regions in large pages. A run that fills its memory for the first time
+// would else spend more time on page faults than on its work.
 
 namespace {
 
@@ -15,10 +22,52 @@ constexpr std::size_t kSmallestCached = 262144;
 constexpr std::size_t kCachedBytes = 524288;  // room of every cached block, whatever was asked for
 constexpr int kSlots = 100;
 
+// Lies at the start of its memory, and is freed with its last user: a block that was cut from it,
+// or the process while it cuts blocks from it.
+struct alignas(16) Region {
+  std::atomic<int> users{1};
+};
+
 // Lies in front of each block.
 struct alignas(16) Header {
-  bool cached_size;
+  Region* region;  // null for blocks of other sizes than the cached ones
 };
+
+constexpr std::size_t kRegionBytes = 16 * kLargePage;
+constexpr std::size_t kStride = sizeof(Header) + kCachedBytes;
+constexpr int kBlocksInRegion = (kRegionBytes - sizeof(Region)) / kStride;
+
+constinit std::mutex region_lock;
+constinit Region* newest_region = nullptr;
+constinit int blocks_cut = 0;
+
+void leave_region(Region* region) {
+  if (region->users.fetch_sub(1, std::memory_order_acq_rel) == 1) std::free(region);
+}
+
+Header* cut_block() {
+  const std::lock_guard lock(region_lock);
+  if (!newest_region || blocks_cut == kBlocksInRegion) {
+    void* memory = std::aligned_alloc(kLargePage, kRegionBytes);
+    if (!memory) return nullptr;
+    prefer_large_pages(memory, kRegionBytes);
+    if (newest_region) leave_region(newest_region);
+    newest_region = new (memory) Region;
+    blocks_cut = 0;
+  }
+  newest_region->users.fetch_add(1, std::memory_order_relaxed);
+  std::byte* blocks = reinterpret_cast<std::byte*>(newest_region + 1);
+  return new (blocks + kStride * blocks_cut++) Header{newest_region};
+}
+
+void give_back(Header* header) {
+  if (header->region) {
+    ASAN_UNPOISON_MEMORY_REGION(header + 1, kCachedBytes);
+    leave_region(header->region);
+  } else {
+    std::free(header);
+  }
+}
 
 constinit std::atomic<Header*> slots[kSlots]{};
 
@@ -47,35 +96,33 @@ bool keep(Header* header) {
 }  // namespace
 
 void* KN_Block_Alloc(std::size_t size) {
-  const bool cached_size = size >= kSmallestCached && size <= kCachedBytes;
-  Header* header = cached_size ? take_cached() : nullptr;
-  if (!header) {
-    header =
-        static_cast<Header*>(std::malloc(sizeof(Header) + (cached_size ? kCachedBytes : size)));
-    if (!header) return nullptr;
-    header->cached_size = cached_size;
-  } else {
-    ASAN_UNPOISON_MEMORY_REGION(header + 1, kCachedBytes);
+  if (size < kSmallestCached || size > kCachedBytes) {
+    void* memory = std::malloc(sizeof(Header) + size);
+    return memory ? new (memory) Header{nullptr} + 1 : nullptr;
   }
+  Header* header = take_cached();
+  if (!header) header = cut_block();
+  if (!header) return nullptr;
+  ASAN_UNPOISON_MEMORY_REGION(header + 1, kCachedBytes);
   return header + 1;
 }
 
 void KN_Block_Free(void* block) {
   if (!block) return;
   Header* header = static_cast<Header*>(block) - 1;
-  if (header->cached_size) {
+  if (header->region) {
     // The address sanitizer reports whoever still uses the block while it lies in the cache.
     ASAN_POISON_MEMORY_REGION(block, kCachedBytes);
     if (keep(header)) return;
   }
-  std::free(header);
+  give_back(header);
 }
 
 int32_t KN_BlockCache_Purge() {
   int32_t purged = 0;
   for (std::atomic<Header*>& slot : slots) {
     if (Header* header = slot.exchange(nullptr, std::memory_order_acquire)) {
-      std::free(header);
+      give_back(header);
       ++purged;
     }
   }

@@ -17,12 +17,6 @@ int32_t failed(int32_t number) {
   return -number;
 }
 
-// A spill file's failures bear the numbers that follow `refused`, the one for a piece outside the
-// record.
-int32_t channel_result(KN_SpillResult result, int32_t refused) {
-  return result == KN_SpillResult::done ? 1 : failed(refused + static_cast<int32_t>(result));
-}
-
 int32_t slot_that_holds(const KN_ContextChannels& channels, const KN_ChannelCache* cache) {
   const auto found = std::find(std::begin(channels.slots), std::end(channels.slots), cache);
   return found == std::end(channels.slots)
@@ -145,7 +139,7 @@ int32_t KN_Channel_Write_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32
   if (!lies_inside(record, offset, words)) return failed(6);
   if (words == 0) return 1;
   KN_SpillFile& spill = *cache.channels[record.place - 1].spill;
-  return channel_result(spill.write(record.start + offset - 1, words, source), 6);
+  return spill.write(record.start + offset - 1, words, source) ? 1 : failed(8);
 }
 
 int32_t KN_Channel_Read_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32_t words,
@@ -154,8 +148,8 @@ int32_t KN_Channel_Read_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32_
   if (!lies_inside(record, offset, words)) return failed(10);
   if (words == 0) return 1;
   KN_SpillFile& spill = *cache.channels[record.place - 1].spill;
-  return channel_result(
-      spill.read(record.start + offset - 1, words, destination, record.start + record.words), 10);
+  const int64_t end = record.start + record.words;
+  return spill.read(record.start + offset - 1, words, destination, end) ? 1 : failed(12);
 }
 
 int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,

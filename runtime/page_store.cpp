@@ -42,8 +42,7 @@ void KN_PageStore::bring_in(Page& page, int32_t rank) {
   std::unique_ptr<std::byte[]> room = take_room();
   if (page.place_ >= 0) {
     const int64_t position = int64_t{page.place_} * kPageWords;
-    if (file_->read(position, kPageWords, room.get(), position + kPageWords) !=
-        KN_SpillResult::done)
+    if (!file_->read(position, kPageWords, room.get(), position + kPageWords))
       throw KN_STATUS_SPILL_READ;
   }
   page.bytes_ = std::move(room);
@@ -62,8 +61,7 @@ std::unique_ptr<std::byte[]> KN_PageStore::take_room() {
 void KN_PageStore::write(Page& page) {
   if (!file_) file_ = open_file();
   const int32_t place = page.place_ < 0 ? file_pages_ : page.place_;
-  if (file_->write(int64_t{place} * kPageWords, kPageWords, page.bytes_.get()) !=
-      KN_SpillResult::done)
+  if (!file_->write(int64_t{place} * kPageWords, kPageWords, page.bytes_.get()))
     throw KN_STATUS_SPILL_WRITE;
   if (page.place_ < 0) ++file_pages_;
   page.place_ = place;

@@ -8,17 +8,16 @@
 #include <cstdio>
 #include <memory>
 
-enum class KN_SpillResult : int32_t { done = 0, no_seek = 1, cut_short = 2 };
-
 class KN_SpillFile {
  public:
   // Owns the file, even when it throws std::bad_alloc.
   explicit KN_SpillFile(FILE* file);
 
-  // Either may fail for words that an earlier write left in the buffer; they stay there.
+  // False when the file cannot be written or read; either may fail for words that an earlier write
+  // left in the buffer, and they stay there.
   // `likely_end` tells a read how far the caller may want to read on.
-  KN_SpillResult write(int64_t position, int32_t words, const void* source);
-  KN_SpillResult read(int64_t position, int32_t words, void* destination, int64_t likely_end);
+  bool write(int64_t position, int32_t words, const void* source);
+  bool read(int64_t position, int32_t words, void* destination, int64_t likely_end);
 
  private:
   static constexpr int32_t kBufferWords = 65407 / 4;
@@ -27,10 +26,10 @@ class KN_SpillFile {
     void operator()(FILE* file) const { std::fclose(file); }
   };
 
-  KN_SpillResult save();
-  bool seek(int64_t position) { return std::fseek(file_.get(), 4 * position, SEEK_SET) == 0; }
-  KN_SpillResult put(int64_t position, int32_t words, const void* source);
-  KN_SpillResult fill(int64_t position, int32_t needed, int32_t wanted);
+  bool save();
+  bool put(int64_t position, int32_t words, const void* source);
+  int32_t get(int64_t position, int32_t words, void* destination);  // words read
+  bool fill(int64_t position, int32_t needed, int32_t wanted);
 
   std::unique_ptr<FILE, Close> file_;
   std::unique_ptr<int32_t[]> buffer_;

@@ -4,10 +4,10 @@
 // attribute row for each of its sources; the first two images of the writer are those of the
 // layers.
 //
-// A planar result consists of polygons whose sources are loaded into the request (KN_Refs::Overlay);
-// the multi-part form needs them indexed. In a result that is not planar each source has a region,
-// which may consist of several polygons. "Single part" makes a feature of every polygon, "multi
-// part" one of all polygons with the same sources, or of a region.
+// A planar result consists of polygons whose sources are loaded into the request
+// (KN_Refs::Overlay); the multi-part form needs them indexed. In a result that is not planar each
+// source has a region, which may consist of several polygons. "Single part" makes a feature of
+// every polygon, "multi part" one of all polygons with the same sources, or of a region.
 
 #include "host/add_feature.h"
 #include "writers/result_features.h"

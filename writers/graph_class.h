@@ -13,11 +13,11 @@ class KN_GraphClass {
   KN_GraphClass(const KN_GraphClass&) = delete;
   KN_GraphClass& operator=(const KN_GraphClass&) = delete;
 
-  // Makes the class of that number in the graph's list the open one; true when it was not. Throws
-  // KN_STATUS 52 for a number beyond the list, and what the host answers.
+  // Makes the class of that number in the graph's list the open one, and answers whether it was
+  // not. Throws KN_STATUS 52 for a number beyond the list, and what the host answers.
   bool open(int32_t number);
 
-  // Throws what the host answers; without an open class there is nothing to do.
+  // Throws what the host answers. Without an open class there is nothing to do.
   void close();
 
   KN_Class& operator*() const { return *cls_; }

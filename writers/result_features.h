@@ -6,13 +6,18 @@
 //   KN_Write_Start            once: which values the output class has
 //   assemble the records      request/feature_assembly.h
 //   KN_Write_Make_Feature     shape and parentage
-//   load the attributes
+//   load the attributes       KN_ResultWriter_Load_Attributes
 //   KN_Write_Add_Feature or KN_Write_Update_Feature
 //
-// Everything a writer hands over stays with the host when it fails later. Failures are thrown:
+// Loading attributes and updating read other records: what is to be assembled after them must be
+// sought again.
+//
+// Features that were handed over stay with the host when a writer fails later. Failures are thrown:
 // KN_STATUS 31 and 20 when a result channel cannot be opened or read, 42 and 126 for a source that
 // is not in the class image, 245 when geometry cannot be given back to a memory cache, and whatever
 // the host answers.
+
+#include <vector>
 
 #include "request/feature_assembly.h"
 #include "request/reference_loader.h"
@@ -20,16 +25,6 @@
 
 // Empties the writer and asks the host whether the class's features have Z and M values.
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output);
-
-// Gives each record of a result to `write(number, header)`. The record is current: it can be
-// assembled until another is sought.
-template <class Write>
-void KN_Write_Each_Record(const KN_ResultWriter& writer, const char* suffix, Write&& write) {
-  const int32_t channel = KN_ResultWriter_Open_Channel(writer, suffix);
-  KN_ResultHeader header;
-  for (int32_t n = 1; KN_ResultWriter_Read_Header(writer, channel, n, header); ++n)
-    write(n, header);
-}
 
 // Reads the header of a record that a reference names. Throws KN_STATUS 20 when there is none.
 KN_ResultHeader KN_Write_Read_Record(const KN_ResultWriter& writer, int32_t channel,
@@ -41,22 +36,68 @@ void KN_Write_Make_Feature(KN_ResultWriter& writer, KN_SHAPE_KIND kind);
 // Adds the feature to the class under a new identifier, and releases it.
 void KN_Write_Add_Feature(KN_ResultWriter& writer, KN_Class& output);
 
-// Gives a feature of the first image its new shape, if that differs, removes it from the identifier
-// map, and releases the output feature, which must have the source's identifier.
+// Makes the feature the new version of a source in the first image: the host gets it if its shape
+// differs. Removes the source from the identifier map, and releases the feature.
 void KN_Write_Update_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind, int32_t source);
 
-// The source of each region of a result that is not planar: region n has the n-th, and every record
-// of a region carries its number as label. Throws KN_STATUS 14 and 32.
-class KN_RegionSources {
- public:
-  explicit KN_RegionSources(const KN_ResultWriter& writer);
-  KN_SourceFeature operator[](int32_t region) const;
+// The entry of a feature of the first image. Throws KN_STATUS 42 when there is none.
+const KN_IdEntry& KN_Write_Find_Source(const KN_ResultWriter& writer, int32_t kind, int32_t source);
 
- private:
-  std::vector<KN_SourceFeature> sources_;
-};
+// Writes a number over the label of the current record. Throws KN_STATUS 41.
+void KN_Write_Mark_Record(const KN_ResultWriter& writer, int32_t number);
 
-// Holds methods for Z, M and identifiers while a writer runs.
+// ---- Going through a result
+
+// Gives each record to write(number, header), current and ready to be assembled.
+template <class Write>
+void KN_Write_Each_Record(const KN_ResultWriter& writer, const char* suffix, Write&& write) {
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, suffix);
+  KN_ResultHeader header;
+  for (int32_t n = 1; KN_ResultWriter_Read_Header(writer, channel, n, header); ++n)
+    write(n, header);
+}
+
+// The sources of a result that is not planar. Region n comes from the n-th source; its records
+// carry n as label. Throws KN_STATUS 14 and 32.
+std::vector<KN_SourceFeature> KN_Write_Load_Region_Sources(const KN_ResultWriter& writer);
+
+// The same for one region; KN_STATUS 32 when there is none.
+KN_SourceFeature KN_Write_Region_Source(const std::vector<KN_SourceFeature>& sources,
+                                        int32_t region);
+
+// Assembles all records of each region, then calls write(source). Marked, each record gets the
+// number of its source as label.
+template <class Write>
+void KN_Write_Each_Region(KN_ResultWriter& writer, bool marks, Write&& write) {
+  const std::vector<KN_SourceFeature> sources = KN_Write_Load_Region_Sources(writer);
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".reg");
+  KN_ResultHeader header;
+  KN_SourceFeature source;
+  int32_t region = 0, n = 1;
+  for (; KN_ResultWriter_Read_Header(writer, channel, n, header); ++n) {
+    if (n == 1 || header.label != region) {
+      if (n > 1) {
+        write(source);
+        KN_ResultWriter_Read_Header(writer, channel, n, header);
+      }
+      region = header.label;
+      source = KN_Write_Region_Source(sources, region);
+    }
+    KN_ResultWriter_Assemble_Feature(writer, header, false, source);
+    if (marks) KN_Write_Mark_Record(writer, source.number);
+  }
+  if (n > 1) write(source);
+}
+
+// ---- Methods for Z, M and identifiers
+
+constexpr KN_VertexMethods KN_METHODS_FROM_SOURCE{KN_ADJUST_SOURCE, KN_ADJUST_SOURCE,
+                                                  KN_ADJUST_SOURCE};
+
+// Those that the host has set, with the source's own value as default.
+KN_VertexMethods KN_Write_Context_Methods(const KN_Context& context);
+
+// Sets methods for as long as it lives.
 class KN_WritingMethods {
  public:
   KN_WritingMethods(KN_ResultWriter& writer, const KN_VertexMethods& methods) : writer_(writer) {

@@ -64,10 +64,10 @@
 //   KN_CB_<name>, KN_Engine_Register_CB_<name>(context, callback)
 //   KN_CB_<name>_Ex, KN_Engine_Register_CB_<name>_Ex(context, callback)
 // A null callback takes the form back. Registering checks nothing and answers KN_OK.
-#define KN_DECLARE_CALLBACK(name, ...)                                                           \
-  using KN_CB_##name = KN_Status (*)(__VA_ARGS__);                                               \
-  using KN_CB_##name##_Ex = KN_Status (*)(void* user, __VA_ARGS__);                              \
-  KN_API KN_Status KN_Engine_Register_CB_##name(void* context, KN_CB_##name callback);           \
+#define KN_DECLARE_CALLBACK(name, ...)                                                 \
+  using KN_CB_##name = KN_Status (*)(__VA_ARGS__);                                     \
+  using KN_CB_##name##_Ex = KN_Status (*)(void* user, __VA_ARGS__);                    \
+  KN_API KN_Status KN_Engine_Register_CB_##name(void* context, KN_CB_##name callback); \
   KN_API KN_Status KN_Engine_Register_CB_##name##_Ex(void* context, KN_CB_##name##_Ex callback);
 KN_HOST_CALLBACKS(KN_DECLARE_CALLBACK)
 #undef KN_DECLARE_CALLBACK

@@ -5,6 +5,7 @@
 #include "glenvor/callbacks.h"
 #include "glenvor/engine.h"
 #include "glenvor/host_data.h"
+#include "glenvor/operations.h"
 #include "glenvor/records.h"
 #include "glenvor/request.h"
 #include "glenvor/shapes.h"

@@ -9,19 +9,15 @@ enum OvPool : int32_t {
   OV_POOL_GRID_DIRECTORY = 2,
   OV_POOL_CELL_CHAIN = 3,
   OV_POOL_SWEEP = 4,
-  OV_POOL_CELL_LIST = 5,
   OV_POOL_FACE = 6,
-  OV_POOL_HALF_LIST = 7,
   OV_POOL_CLASS_RECORD = 8,
   OV_POOL_HALF_SEGMENT = 9,  // a segment's two halves with its record
-  OV_POOL_SEGMENT = 10,
   OV_POOL_LIST_HEADER = 11,
   OV_POOL_CLASS_ENTRY = 12,
   OV_POOL_BONES = 13,  // nodes of the store's index
   OV_POOL_CLUSTER = 14,
   OV_POOL_ARC = 15,
   OV_POOL_TRIPLE = 16,
-  OV_POOL_VALUE_CLUSTER = 17,
   OV_POOL_VERTEX = 18,
   OV_POOL_VERTEX_ATTR = 19,
 };

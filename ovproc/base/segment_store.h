@@ -211,8 +211,6 @@ OvHalfSegment* ov_yskip_next_paired(OvWorkArea& work, OvHalfSegment* half);
 void ov_yskip_count_vertex_uses(OvWorkArea& work);
 void ov_yskip_print_stats(OvWorkArea& work);
 
-bool ov_store_class_records_equal(const OvClassRecord& a, const OvClassRecord& b);
-
 // Before the lists or masks of a stored segment change: gives it a record of its own, whose lists
 // are the old ones. Share again afterwards: it then takes the record of a neighbour with equal
 // lists, or keeps its own.

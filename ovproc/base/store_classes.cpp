@@ -94,10 +94,6 @@ void ov_class_record_drop(KN_PoolSet& pools, OvClassRecord* record) {
   if (--record->uses == 0) release(pools, record);
 }
 
-bool ov_store_class_records_equal(const OvClassRecord& a, const OvClassRecord& b) {
-  return carries(a, ov_class_record_sides(b));
-}
-
 void ov_store_unshare_class_record(OvWorkArea& work, OvHalfSegment* half) {
   OvClassRecord*& record = half->segment->classes;
   if (record->uses <= 0) KN_Abnormal_Exit(OV_STORE_CLASS_USE);

@@ -23,6 +23,11 @@ int32_t slot_of(const OvStoreNode* child) {
   return slot;
 }
 
+// The first child takes all that comes before the second: its key is the smallest of all.
+void open_first_bound(OvStoreNode* node) {
+  if (!node->leaf) node->keys[0] = 0;
+}
+
 void adopt(OvStoreNode* node, int32_t slot) {
   const Item& item = node->items[slot];
   if (node->leaf) {
@@ -41,9 +46,9 @@ void insert_beside(KN_PoolSet& pools, OvStore& store, OvStoreNode* left, OvStore
                    OvStoreNode* right) {
   if (!left->parent) {
     OvStoreNode* root = new_node(pools, false);
-    root->keys[0] = 0;
     root->items[0].child = left;
     root->count = 1;
+    open_first_bound(root);
     left->parent = root;
     store.root = root;
     ++store.levels;
@@ -60,6 +65,7 @@ OvStoreNode* split(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t
   std::copy(node->tags + cut, node->tags + node->count, right->tags);
   right->count = node->count - cut;
   node->count = cut;
+  open_first_bound(right);
   for (int32_t k = 0; k < right->count; ++k) adopt(right, k);
   if (node->leaf) {
     right->previous = node;
@@ -90,6 +96,7 @@ void insert(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot, 
   node->keys[slot] = key;
   node->items[slot] = item;
   ++node->count;
+  open_first_bound(node);
   adopt(node, slot);
 }
 
@@ -97,6 +104,7 @@ void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) 
   std::copy(node->keys + slot + 1, node->keys + node->count, node->keys + slot);
   std::copy(node->items + slot + 1, node->items + node->count, node->items + slot);
   std::copy(node->tags + slot + 1, node->tags + node->count, node->tags + slot);
+  open_first_bound(node);
   if (--node->count > 0) return;
   if (node->leaf) {
     if (node->previous) node->previous->next = node->next;

@@ -22,10 +22,10 @@ constexpr OvStoreKey ov_store_key(const OvPoint& p) {
          (static_cast<uint64_t>(p.x) ^ kSign);
 }
 
-constexpr int32_t kStoreNodeRoom = 48;
+constexpr int32_t kStoreNodeRoom = 32;
 
 // The keys are the halves' points in a leaf, and elsewhere lower bounds of what the children hold;
-// but what comes before a node's second child belongs to the first, whatever the first key says. No
+// the first of those is 0, since whatever comes before the second child belongs to the first. No
 // node is empty.
 struct OvStoreNode {
   OvStoreNode* parent;

@@ -68,8 +68,9 @@ int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrd
 }
 
 void fetch(const OvStoreNode* node) {
-  for (std::size_t k = 0; k < sizeof(*node); k += 64) {
-    __builtin_prefetch(reinterpret_cast<const char*>(node) + k);
+  constexpr std::size_t kLineBytes = 64;
+  for (std::size_t k = 0; k < sizeof(*node); k += kLineBytes) {
+    __builtin_prefetch(reinterpret_cast<const std::byte*>(node) + k);
   }
 }
 

@@ -5,12 +5,19 @@
 
 namespace {
 
-// A walk reads each half, its vertex and its segment, which lie anywhere in memory. While the
-// caller works on one half, the next ones are fetched.
+// A walk reads each half, its segment record and its vertex, which lie anywhere in memory. While
+// the caller works on one half, those of the next ones are on their way.
 void fetch_ahead(const OvStoreNode& leaf, int32_t slot) {
-  if (slot + 4 < leaf.count) __builtin_prefetch(leaf.items[slot + 4].half);
-  if (slot + 2 < leaf.count) __builtin_prefetch(leaf.items[slot + 2].half->vertex);
-  if (slot == 0 && leaf.next) __builtin_prefetch(leaf.next->items);
+  constexpr int32_t kHalvesAhead = 6, kVerticesAhead = 3;
+  constexpr std::size_t kLineBytes = 64;
+  if (slot + kHalvesAhead < leaf.count) {
+    const OvHalfSegment* half = leaf.items[slot + kHalvesAhead].half;
+    __builtin_prefetch(half);
+    __builtin_prefetch(reinterpret_cast<const std::byte*>(half) + kLineBytes);
+  }
+  if (slot + kVerticesAhead < leaf.count) {
+    __builtin_prefetch(leaf.items[slot + kVerticesAhead].half->vertex);
+  }
 }
 
 template <class Passes>

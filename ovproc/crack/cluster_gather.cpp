@@ -6,7 +6,6 @@
 #include "ovproc/crack/cluster_gather.h"
 
 #include <bit>
-#include <cmath>
 
 #include "ovproc/base/store_index.h"
 
@@ -16,10 +15,10 @@ namespace {
 // touches; the boxes of points within the range overlap, and so these share a cell.
 class PointCells {
  public:
-  PointCells(double range, int32_t points)
+  PointCells(double range, uint64_t points)
       : half_box_(static_cast<uint64_t>(range / 2) + 1),
         cell_shift_(std::bit_width(16 * half_box_)),
-        hash_shift_(64 - std::bit_width(2 * static_cast<uint64_t>(points))),
+        hash_shift_(64 - std::bit_width(2 * points)),
         words_((uint64_t{1} << (64 - hash_shift_)) / kEntriesPerWord + 1) {}
 
   void count(OvStoreKey point) {
@@ -61,7 +60,8 @@ class PointCells {
 };
 
 PointCells count_points(const OvWorkArea& work) {
-  PointCells cells(3 * work.params->cluster_tolerance, work.store.leaves * kStoreNodeRoom);
+  PointCells cells(3 * work.params->cluster_tolerance,
+                   static_cast<uint64_t>(work.store.leaves) * kStoreNodeRoom);
   OvStoreKey last = 0;
   for (const OvStoreNode* leaf = ov_index_first(work.store.root)->leaf; leaf; leaf = leaf->next) {
     for (int32_t slot = 0; slot < leaf->count; ++slot) {

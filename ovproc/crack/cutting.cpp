@@ -56,7 +56,7 @@ void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplit
               .weight = point.weight,
               .rank = static_cast<int32_t>(point.rank),
               .classes = classed ? &classes : nullptr};
-    if (point.at == last.at) {
+    if (point.at == last.at) {  // a crossing at the segment's end: what is there already stays
       if (point.serial != 0) {
         end.serial = last.serial;
         end.attrs = ov_vattr_list_copy(work.pools, last.attrs);

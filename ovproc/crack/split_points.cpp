@@ -45,14 +45,19 @@ void add_point(OvStore& store, const OvCrackSegment& target, OvSplitList& list, 
   insert_sorted(target, list, {at, serial, weight * 0.5, fraction, rank});
 }
 
-// Whether an end lies within the tolerance of a vertex. Only when it lies closer still, but not on
-// it, will clustering move the two.
-bool meets_vertex(OvCrackFindings& findings, const OvPoint& end, const OvPoint& vertex) {
+// Whether two points lie within the tolerance of each other. Closer still, clustering will move
+// them.
+bool are_near(OvCrackFindings& findings, const OvPoint& a, const OvPoint& b) {
   const double square = findings.tolerance * findings.tolerance;
-  const double distance = squared_distance(end, vertex);
+  const double distance = squared_distance(a, b);
   if (distance > square) return false;
-  if (distance > 0 && distance < square / 2) findings.stable = false;
+  if (distance < square / 2) findings.stable = false;
   return true;
+}
+
+bool meets_end(OvCrackFindings& findings, const OvPoint& p, const OvCrackSegment& target) {
+  return p == target.p1 || are_near(findings, p, target.p1) || p == target.p2 ||
+         are_near(findings, p, target.p2);
 }
 
 double length_of(OvCrackSegment& segment) {
@@ -73,7 +78,7 @@ bool add_foot(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
   const double s = dot(to_end, unit);
   const OvPoint foot{ov_round(static_cast<double>(target.p1.x) + s * unit.x),
                      ov_round(static_cast<double>(target.p1.y) + s * unit.y)};
-  if (!meets_vertex(findings, end, foot)) return false;
+  if (!are_near(findings, end, foot)) return false;
   findings.foot_split = true;
   add_point(store, target, list, foot, s / length, target.rank);
   return true;
@@ -87,8 +92,7 @@ OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvC
   bool ends_clear = true;
   if (!findings.only_crossings) {
     for (const OvPoint& end : {other.p1, other.p2}) {
-      if (meets_vertex(findings, end, target.p1) || meets_vertex(findings, end, target.p2) ||
-          add_foot(store, findings, target, end, list)) {
+      if (meets_end(findings, end, target) || add_foot(store, findings, target, end, list)) {
         ends_clear = false;
       }
     }

@@ -1,6 +1,7 @@
 #include "host/class_image.h"
 
 #include "host/error_features.h"
+#include "runtime/ref_table.h"
 #include "tests/host/image_fixture.h"
 
 namespace {
@@ -85,6 +86,28 @@ TEST_F(ClassImageTest, KeepsAttributesAsAsked) {
   EXPECT_EQ(KN_ClassImage_Add_Feature(image, kAreas, with_rows(13, 1), geometry), 5);
   EXPECT_TRUE(record(packed, 5).empty());
   EXPECT_EQ(image.segments, 5 * 3);
+}
+
+TEST_F(ClassImageTest, TagsRowsWithTheirLabels) {
+  KN_ClassImage_Open_Attribute_Channel(image, false);
+  KN_IdMap points;
+  for (const int64_t id : {70, 80, 90}) KN_IdMap_Add(points, {.class_number = 1, .id = id});
+  KN_RefTable labels;
+  for (const KN_RefRecord& label :
+       std::initializer_list<KN_RefRecord>{{4, 1, 2}, {5, 1, 1}, {5, 1, 3}, {6, 1, 9}})
+    labels.insert(label);
+
+  const auto tags = [&](int32_t polygon, KN_RefTable* table) {
+    const KN_AttributeRows rows =
+        KN_ClassImage_Write_Tagged_Attribute_Rows(image, with_rows(10, 3), polygon, points, table);
+    std::vector<int64_t> found;
+    for (int64_t i = 0; i < rows.count; ++i)
+      found.push_back(load<int64_t>(record(image.rows, rows.first + i).data()));
+    return found;
+  };
+  EXPECT_EQ(tags(5, &labels), (std::vector<int64_t>{70, 90, 0}));
+  EXPECT_EQ(tags(5, nullptr), (std::vector<int64_t>{0, 0, 0}));
+  EXPECT_EQ(thrown_code([&] { tags(6, &labels); }), KN_STATUS_NO_SUCH_FEATURE);
 }
 
 TEST_F(ClassImageTest, RemembersAreasInOneHeight) {

@@ -137,6 +137,16 @@ TEST_F(Graphs, NoClassArray) {
   EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
 }
 
+// A host with one graph needs no handle for it.
+TEST_F(Graphs, NullHandle) {
+  ASSERT_EQ(host.open_context(&context), KN_OK);
+  KN_Engine_Register_CB_Graph_Open(context, [](const KN_GraphName&, void**) { return KN_OK; });
+  ASSERT_EQ(KN_Graph_Open(context, host.name, &graph), KN_OK);
+  record_calls();
+  EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
+  EXPECT_EQ(calls, (Names{"Graph_Close", "Graph_Free_Classes"}));
+}
+
 TEST_F(Graphs, ClassNumbers) {
   for (const int32_t type : {1, 3, 3}) host.add_class("roads", type);
   memory_host::Class& long_name = host.add_class("", 5);

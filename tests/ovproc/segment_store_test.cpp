@@ -95,6 +95,33 @@ TEST(SegmentStore, KeepsItsOrderWhileSegmentsComeAndGo) {
   }
 }
 
+// Parts of the index run empty and fill again with what lies lower than before.
+TEST(SegmentStore, KeepsItsOrderWhileBandsEmptyAndFill) {
+  constexpr int32_t kBands = 100;
+  std::mt19937 random(3);
+  StoreRun run;
+  std::vector<OvHalfSegment*> bands[kBands];
+  for (int32_t round = 0; round < 1500; ++round) {
+    const int32_t band = random() % kBands;
+    for (OvHalfSegment* half : bands[band]) {
+      OvTakenSegment taken = ov_store_take_segment(run.work, half);
+      ov_store_drop_taken(run.work, taken);
+    }
+    bands[band].clear();
+    for (int32_t k = 0; k < 200; ++k) {
+      const OvPoint at{static_cast<int64_t>(random() % 1000),
+                       static_cast<int64_t>(band * 10 + random() % 10)};
+      if (OvHalfSegment* half = run.add(at, {at.x + 1, at.y})) bands[band].push_back(half);
+    }
+    if (round % 50) continue;
+    const std::vector<OvHalfSegment*> halves = run.halves();
+    const auto goes_down = [](const OvHalfSegment* a, const OvHalfSegment* b) {
+      return ov_point_before(b->at(), a->at());
+    };
+    ASSERT_TRUE(std::ranges::adjacent_find(halves, goes_down) == halves.end()) << round;
+  }
+}
+
 TEST(SegmentStore, OrdersDirectionsAtAPoint) {
   const Points expected{{-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
   Points ends = expected;

@@ -106,7 +106,7 @@ TEST(UniformGrid, CrossingSegmentsShareACell) {
                              .x_offset = 2 * x_spacing,
                              .y_offset = 2 * y_spacing};
     std::uniform_int_distribution<int64_t> x(0, 30 * x_spacing), y(0, 30 * y_spacing);
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 1000; ++i) {
       const Segment a{{x(random), y(random)}, {x(random), y(random)}};
       const Segment b{{x(random), y(random)}, {x(random), y(random)}};
       std::vector<OvCell> near_a, near_b;

@@ -1,0 +1,119 @@
+// The planar core on growing input, with the time of each phase. Doubling the segments should
+// multiply the times by no more than 2.3.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <random>
+
+#include "platform/clock.h"
+#include "tests/support/segment_run.h"
+
+namespace {
+
+constexpr int64_t kExtent = 10000000000;
+
+using Random = std::mt19937_64;
+
+OvPoint pick_point(Random& random, int64_t extent) {
+  std::uniform_int_distribution<int64_t> coordinate(0, extent);
+  return {coordinate(random), coordinate(random)};
+}
+
+// Short segments that cross one or two others, with both ends in a square of the extent.
+void add_short(Random& random, int64_t extent, int64_t count, std::vector<Segment>& segments) {
+  const int64_t reach = extent / std::llround(std::sqrt(static_cast<double>(count)));
+  for (int64_t i = 0; i < count; ++i) {
+    const OvPoint from = pick_point(random, extent), by = pick_point(random, 2 * reach);
+    segments.push_back({from, {from.x + by.x - reach, from.y + by.y - reach}});
+  }
+}
+
+std::vector<Segment> spread(int64_t count) {
+  Random random(1);
+  std::vector<Segment> segments;
+  add_short(random, kExtent, count, segments);
+  return segments;
+}
+
+// Nine tenths of the data in one ten thousandth of the area.
+std::vector<Segment> crowded(int64_t count) {
+  Random random(1);
+  std::vector<Segment> segments;
+  add_short(random, kExtent, count / 10, segments);
+  add_short(random, kExtent / 100, count - count / 10, segments);
+  return segments;
+}
+
+// A street network: segments that meet in common ends already.
+std::vector<Segment> network(int64_t count) {
+  const int64_t side = std::llround(std::sqrt(static_cast<double>(count) / 2));
+  const int64_t spacing = kExtent / side;
+  Random random(1);
+  std::vector<OvPoint> corners;
+  for (int64_t i = 0; i < side * side; ++i) {
+    const OvPoint shift = pick_point(random, spacing / 2);
+    corners.push_back({i % side * spacing + shift.x, i / side * spacing + shift.y});
+  }
+  std::vector<Segment> segments;
+  for (int64_t i = 0; i < side * side; ++i) {
+    if (i % side > 0) segments.push_back({corners[i - 1], corners[i]});
+    if (i >= side) segments.push_back({corners[i - side], corners[i]});
+  }
+  return segments;
+}
+
+std::vector<Segment> long_lines(int64_t count) {
+  Random random(1);
+  std::vector<Segment> segments;
+  for (int64_t i = 0; i < count; ++i) {
+    segments.push_back({pick_point(random, kExtent), pick_point(random, kExtent)});
+  }
+  return segments;
+}
+
+// Loads the segments, then alternates crack and cluster passes as a run does.
+void make_planar(benchmark::State& state, std::vector<Segment> (*make)(int64_t count)) {
+  const std::vector<Segment> segments = make(state.range(0));
+  double load = 0, crack = 0, cluster = 0;
+  const auto timed = [](double& seconds, auto phase) {
+    const int64_t start = clock_milliseconds();
+    phase();
+    seconds += static_cast<double>(clock_milliseconds() - start) / 1000;
+  };
+  for ([[maybe_unused]] auto _ : state) {
+    SegmentRun run;
+    timed(load, [&] { run.add(segments); });
+    ov_ugrid_size(run.work);
+    OvCrackStatus status = OvCrackStatus::unstable;
+    bool split = false;
+    int32_t passes = 0;
+    while (passes < 10 && (passes < 2 || status < OvCrackStatus::stable_splits)) {
+      if (++passes > 1) timed(cluster, [&] { ov_cluster_run(run.work); });
+      timed(crack, [&] { status = ov_crack_run(run.work, passes, false, split); });
+    }
+    state.counters["passes"] = passes;
+    state.counters["pieces"] = run.work.store.sequence;
+    state.counters["MB"] = run.work.pools.memory.peak / 1e6;
+  }
+  state.counters["load_s"] = load;
+  state.counters["crack_s"] = crack;
+  state.counters["cluster_s"] = cluster;
+}
+
+void sizes(benchmark::internal::Benchmark* bench) {
+  for (int64_t count = 100000; count <= 3200000; count *= 2) bench->Arg(count);
+  bench->Iterations(1)->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK_CAPTURE(make_planar, spread, spread)->Apply(sizes);
+BENCHMARK_CAPTURE(make_planar, network, network)->Apply(sizes);
+BENCHMARK_CAPTURE(make_planar, crowded, crowded)->Apply(sizes);
+BENCHMARK_CAPTURE(make_planar, long_lines, long_lines)
+    ->Arg(500)
+    ->Arg(1000)
+    ->Arg(2000)
+    ->Iterations(1)
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace

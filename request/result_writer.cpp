@@ -1,0 +1,138 @@
+#include "request/result_writer.h"
+
+#include "host/progress.h"
+#include "platform/clock.h"
+#include "runtime/out_of_memory.h"
+
+namespace {
+
+constexpr int32_t kListedParentageSite = 1063;
+constexpr int32_t kTupleWords = 3;
+
+OvCoordValue graph_value(double scale, double origin) {
+  OvCoordValue value;
+  value.present = scale != 0;
+  value.origin = origin;
+  value.scale = scale;
+  value.null_value = OV_NO_VALUE;
+  return value;
+}
+
+OvCoordConversion graph_model(const KN_GraphParams& params) {
+  OvCoordConversion model;
+  model.rounding = OvRounding::false_origin;
+  model.xy.x_origin = params.x_origin;
+  model.xy.y_origin = params.y_origin;
+  model.xy.scale = params.xy_scale;
+  model.z = graph_value(params.z_scale, params.z_origin);
+  model.m = graph_value(params.m_scale, params.m_origin);
+  return model;
+}
+
+// The words of a parentage block.
+int64_t parentage_words(const KN_Assembly& assembly) {
+  return 1 + int64_t{kTupleWords} * assembly.parentage.count;
+}
+
+void write_parentage(const KN_Assembly& assembly, int32_t* block) {
+  *block = assembly.parentage.count;
+  std::memcpy(block + 1, assembly.parentage.words(),
+              (parentage_words(assembly) - 1) * sizeof(int32_t));
+}
+
+void load_record(KN_ResultWriter& writer, const KN_ImageTable& table, int64_t record) {
+  KN_AttrList_Load_Record(writer.attributes, *table.cache, table.channel, record);
+  writer.feature.rows = writer.attributes.rows.data();
+  writer.feature.second_id = writer.attributes.value;
+}
+
+}  // namespace
+
+KN_ResultWriter::KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2,
+                                 KN_ClassImage* image3, KN_ClassImage* output_image,
+                                 KN_OverlayRequest* request)
+    : images{image1, image2, image3},
+      output_image(output_image),
+      request(request),
+      context(image1->context),
+      last_poll(clock_milliseconds()) {
+  if (context->output.upper_segments) upper_segments = context->output.upper_segments;
+  if (context->output.lower_segments) lower_segments = context->output.lower_segments;
+  if (context->model.xy.scale == -1 && image1->graph)
+    context->model = graph_model(image1->graph->params);
+  model = context->model;
+  feature.rows = attributes.rows.data();
+}
+
+void KN_ResultWriter_Reset_Feature(KN_ResultWriter& writer) {
+  writer.model = writer.context->model;
+  const auto clear = [](auto&... arrays) { (arrays.clear(), ...); };
+  KN_Assembly& assembly = writer.assembly;
+  clear(assembly.xy, assembly.z, assembly.m, assembly.ids, assembly.parentage,
+        assembly.part_starts);
+  KN_RecordScratch& record = writer.record;
+  clear(record.words, record.spread, record.z, record.m, record.ids, record.sources.first_entry,
+        record.sources.ranks);
+}
+
+void KN_ResultWriter_Release_Feature(KN_ResultWriter& writer) {
+  KN_ResultWriter_Reset_Feature(writer);
+  KN_AttrList_Clear(writer.attributes);
+  writer.feature.rows = writer.attributes.rows.data();
+  writer.feature.shape = writer.feature.parentage = nullptr;
+  for (KN_GeometryRoom* room : {&writer.shape_room, &writer.parentage_room, &writer.compared_room})
+    room->trim();
+}
+
+void KN_ResultWriter_Poll(KN_ResultWriter& writer) {
+  const int64_t now = clock_milliseconds();
+  if (now - writer.last_poll <= writer.poll_interval) return;
+  writer.last_poll = now;
+  KN_Interrupt_Check(*writer.images[0]);
+}
+
+void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer) {
+  const KN_Assembly& assembly = writer.assembly;
+  writer.feature.parentage = nullptr;
+  if (!assembly.parentage.count) return;
+  writer.parentage_room.reserve(parentage_words(assembly), writer.memory_cache);
+  write_parentage(assembly, writer.parentage_room.words());
+  writer.feature.parentage = writer.parentage_room.words();
+}
+
+int32_t* KN_ResultWriter_Copy_Segment_Parentage_Listed(const KN_ResultWriter& writer) {
+  const KN_Assembly& assembly = writer.assembly;
+  if (!assembly.parentage.count) return nullptr;
+  return KN_Insert_At_Site(kListedParentageSite, [&] {
+    auto cell = std::make_unique<KN_ShapeCell>();
+    cell->words = static_cast<int32_t*>(std::malloc(parentage_words(assembly) * sizeof(int32_t)));
+    if (!cell->words) throw std::bad_alloc();
+    write_parentage(assembly, cell->words);
+    KN_PtrList_Append(writer.context->parentage_blocks, cell.get());
+    return cell.release()->words;
+  });
+}
+
+void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImage& image,
+                                     int32_t kind, int32_t number) {
+  load_record(writer, image.kind(kind).attributes, number);
+}
+
+void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
+                                         int32_t mode) {
+  KN_ClassImage& image = *writer.images[0];
+  if (mode == 1) return load_record(writer, image.kind(kind).attributes, number);
+  int64_t first, count;
+  int32_t unused;
+  if (!SkipList_Find_Id_Pair64(image.rows_of, number, first, count, unused)) return;
+  for (int64_t row = 0; row < count; ++row) load_record(writer, image.rows, first + row);
+}
+
+bool KN_ResultWriter_Shape_Exceeds_Pool(const KN_ResultWriter& writer, int32_t segments,
+                                        int32_t parts, int32_t most_segments, bool has_z,
+                                        bool has_m) {
+  if (segments < most_segments || !writer.memory_cache) return false;
+  const int64_t values = (has_z + has_m) * (int64_t{2} * segments + 4);
+  const int64_t words = 11 + parts + int64_t{4} * segments + values;
+  return words * 4 > KN_MemoryCache_Third(*writer.memory_cache);
+}

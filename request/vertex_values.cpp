@@ -1,0 +1,104 @@
+#include "request/vertex_values.h"
+
+#include "host/graph.h"
+#include "ovproc/base/class_list.h"
+#include "runtime/locks.h"
+
+namespace {
+
+constexpr int32_t kOutsideLayer = 32;  // also of vertices without a source
+constexpr int32_t kHighestRank = 63;
+constexpr int32_t kAreaLayer = 3;
+
+bool has_layer(const KN_ResultWriter& writer, int32_t layer) {
+  return writer.request && layer >= 1 && layer <= writer.request->control.LayerCount;
+}
+
+int32_t kind_of_layer(int32_t type) {
+  switch (type) {
+    case 1:
+      return KN_FTYPE_POINT;
+    case 2:
+      return KN_FTYPE_LINE;
+    case kAreaLayer:
+      return KN_FTYPE_AREA;
+    default:
+      throw KN_STATUS_SOURCE_LAYER_TYPE;
+  }
+}
+
+// Entries of one source mostly follow each other.
+void rank_sources(KN_ResultWriter& writer) {
+  KN_VertexAttrStore& sources = writer.record.sources;
+  sources.ranks.resize(sources.entries, writer.memory_cache);
+  OvClassKey ranked = 0;
+  int32_t rank = 1;
+  for (int32_t i = 0; i < sources.entries; ++i) {
+    const OvClassKey key = ov_key_abs(*sources.entry(i));
+    if (key != ranked)
+      rank = KN_ResultWriter_Get_Source_Rank(writer, {ov_key_layer(key), ov_key_feature(key)});
+    ranked = key;
+    sources.ranks.set(i, rank);
+  }
+}
+
+// An area whose values are all equal gives its height to the vertices that have none.
+void fill_flat_z(KN_ResultWriter& writer, KN_SourceFeature source) {
+  if (!has_layer(writer, source.layer)) return;
+  const OverlayControlData& control = writer.request->control;
+  KN_ClassImage* image = control.LayerImage[source.layer - 1];
+  if (control.LayerType[source.layer - 1] != kAreaLayer || !image) return;
+  double flat, unused;
+  if (!KN_IdPointMap_Find(image->values, ov_key_abs(source.number), flat, unused)) return;
+  KN_GeometryArray<double>& z = writer.record.z;
+  for (int32_t i = 0; i < z.count; ++i)
+    if (z[i] == OV_NO_VALUE) z.set(i, flat);
+}
+
+}  // namespace
+
+int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
+                                      KN_SourceFeature source) {
+  KN_RecordScratch& record = writer.record;
+  KN_VertexAttrStore& sources = record.sources;
+  KN_VertexAttrStore_Index(sources, vertices, writer.memory_cache);
+
+  const bool spread = sources.has_z && writer.methods.z == KN_ADJUST_SPREAD;
+  if (spread && sources.entries > vertices) vertices = sources.entries;
+  const KN_VertexReading reading{writer.model, writer.methods, source, spread};
+  if (sources.has_z) {
+    sources.ranks.count = 0;
+    const bool sources_meet = sources.entries > vertices;
+    if (sources_meet && writer.methods.z <= KN_ADJUST_RANKED_MEAN) rank_sources(writer);
+    record.z.resize(vertices, writer.memory_cache);
+    KN_VertexAttrStore_Get_Z(sources, reading, record.z);
+    if (writer.methods.z == KN_ADJUST_SOURCE) fill_flat_z(writer, source);
+  }
+  if (sources.has_m) {
+    record.m.resize(vertices, writer.memory_cache);
+    KN_VertexAttrStore_Get_M(sources, reading, record.m);
+  }
+  if (sources.has_ids) {
+    record.ids.resize(vertices, writer.memory_cache);
+    KN_VertexAttrStore_Get_ID(sources, reading, record.ids);
+  }
+  return vertices;
+}
+
+int32_t KN_ResultWriter_Get_Source_Rank(const KN_ResultWriter& writer, KN_SourceFeature source) {
+  if (source.number == 0 || source.layer == kOutsideLayer) return 1;
+  if (!has_layer(writer, source.layer)) throw KN_STATUS_SOURCE_LAYER;
+  const KN_LockGuard guard(KN_WriterPartLock);
+  const OverlayControlData& control = writer.request->control;
+  const int32_t kind = kind_of_layer(control.LayerType[source.layer - 1]);
+  const KN_ClassImage* image = control.LayerImage[source.layer - 1];
+  if (!image) throw KN_STATUS_UNRANKED_SOURCE;
+  const KN_IdEntry* entry = KN_IdMap_Find_Record(image->kind(kind).ids, source.number);
+  if (!entry && writer.images[1])
+    entry = KN_IdMap_Find_Record(writer.images[1]->kind(kind).ids, source.number);
+  if (!entry) throw KN_STATUS_UNRANKED_SOURCE;
+  const KN_ClassName* cls = KN_Graph_Class_Entry(*image->graph, entry->class_number);
+  if (!cls || cls->rank == 0) return 1;
+  if (cls->rank > kHighestRank) throw KN_STATUS_STORED_RANK;
+  return static_cast<int32_t>(cls->rank);
+}

@@ -1,0 +1,78 @@
+#include "tests/operations/operation_fixture.h"
+
+namespace {
+
+class IntegrateTest : public OperationTest {
+ protected:
+  KN_Status integrate() { return KN_Graph_Integrate(nullptr, graph); }
+};
+
+TEST_F(IntegrateTest, MovesNearEdgesTogether) {
+  Class& parcels = host.add_class("parcels", 1);
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 2, 2)});
+  add(parcels, "B", Geometry::polygon, {box(2.0004, 0, 4, 2)});
+  add(parcels, "C", Geometry::polygon, {box(10, 10, 12, 12)});
+  start();
+  EXPECT_EQ(integrate(), KN_OK);
+  EXPECT_EQ(drawings(parcels),
+            (Drawings{"1 A (0 0, 0 2, 2.0002 2, 2.0002 0)", "2 B (2.0002 0, 2.0002 2, 4 2, 4 0)",
+                      "3 C (10 10, 10 12, 12 12, 12 10)"}));
+  EXPECT_EQ(news(), "x**x");
+  EXPECT_EQ(integrate(), KN_OK);
+  EXPECT_EQ(news(), "xx");
+}
+
+// Roads of type 3 stay whole, rails of type 4 are cut where they meet anything.
+TEST_F(IntegrateTest, GivesCommonVerticesToWhatMeets) {
+  Class& parcels = host.add_class("parcels", 2);
+  Class& roads = host.add_class("roads", 3);
+  Class& rails = host.add_class("rails", 4);
+  Class& towns = host.add_class("towns", 5);
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 4, 2)});
+  add(roads, "R", Geometry::polyline, {{{-1, 1}, {5, 1}}});
+  add(rails, "T", Geometry::polyline, {{{2, -1}, {2, 3}}});
+  add(towns, "P", Geometry::point, {{{2, 1}}});
+  start();
+  EXPECT_EQ(integrate(), KN_OK);
+  EXPECT_EQ(drawings(parcels), Drawings{"1 A (0 0, 0 1, 0 2, 2 2, 4 2, 4 1, 4 0, 2 0)"});
+  EXPECT_EQ(drawings(roads), Drawings{"1 R (-1 1, 0 1, 2 1, 4 1, 5 1)"});
+  EXPECT_EQ(drawings(rails),
+            (Drawings{"1 T (2 -1, 2 0)", "2 T (2 0, 2 1)", "3 T (2 1, 2 2)", "4 T (2 2, 2 3)"}));
+  EXPECT_EQ(drawings(towns), Drawings{"1 P (2 1)"});
+}
+
+// Neighbouring parcels whose corners nearly meet, with lines and points all over them.
+TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
+  Class& parcels = host.add_class("parcels", 1);
+  Class& roads = host.add_class("roads", 3);
+  Class& rails = host.add_class("rails", 4);
+  Class& towns = host.add_class("towns", 6);
+  uint32_t seed = 1;
+  const auto random = [&seed](double most) {
+    return most * ((seed = seed * 1664525 + 1013904223) / 4294967296.0);
+  };
+  const auto near = [&](double value) { return value + random(0.0006); };
+  for (int i = 0; i < 100; ++i) {
+    const double x = i % 10 * 9, y = i / 10 * 9;
+    add(parcels, "A", Geometry::polygon, {box(near(x), near(y), near(x + 9), near(y + 9))});
+    for (Class* lines : {&roads, &rails})
+      add(*lines, "L", Geometry::polyline, {{{random(90), random(90)}, {random(90), random(90)}}});
+    add(towns, "P", Geometry::point, {{{random(90), random(90)}}});
+  }
+  start();
+  EXPECT_EQ(integrate(), KN_OK);
+  const std::string first = news();
+  EXPECT_GE(std::count(first.begin(), first.end(), '*'), 300);
+  EXPECT_GT(std::count(first.begin(), first.end(), '+'), 1000);
+  EXPECT_EQ(integrate(), KN_OK);
+  EXPECT_EQ(news().find_first_not_of('x'), std::string::npos);
+}
+
+TEST_F(IntegrateTest, NeedsAGraphWithClasses) {
+  start();
+  EXPECT_EQ(integrate(), (KN_Status{2, 74}));
+  EXPECT_EQ(KN_Graph_Integrate(nullptr, nullptr), (KN_Status{2, 3}));
+  EXPECT_EQ(inside().channels.slots[0], nullptr);
+}
+
+}  // namespace

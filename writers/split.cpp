@@ -1,0 +1,115 @@
+#include "writers/split.h"
+
+#include "glenvor/host_data.h"
+#include "host/graph.h"
+#include "runtime/out_of_memory.h"
+#include "writers/delete_features.h"
+
+namespace {
+
+constexpr int32_t kSiteAddPolygon = 1161;
+
+void load_row(KN_ResultWriter& writer, int32_t kind, int32_t number) {
+  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, number);
+}
+
+// Points and multipoints share a class type; the graph's list says which the class has.
+KN_SHAPE_KIND shape_of_labels(const KN_Graph& graph, int32_t class_number) {
+  const KN_ClassName* cls = KN_Graph_Class_Entry(graph, class_number);
+  return cls && cls->shape_type == KN_SHAPE_POINT ? KN_SHAPE_POINT : KN_SHAPE_MULTIPOINT;
+}
+
+}  // namespace
+
+void KN_Write_Polygons_Split(KN_ResultWriter& writer, KN_Class& polygons) {
+  KN_Write_Start(writer, polygons);
+  KN_Write_Each_Record(writer, ".poly", [&](int32_t n, const KN_ResultHeader& header) {
+    KN_ResultWriter_Assemble_Feature(writer, header);
+    const KN_OutputPolygon polygon = KN_Write_Resolve_Output_Fid(writer, polygons, n);
+    KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
+    KN_Write_Load_Polygon_Split_Attributes(writer, n);
+    if (polygon.added) {
+      KN_Check(KN_Class_Add_Feature(&polygons, &writer.feature));
+      KN_ResultWriter_Release_Feature(writer);
+    } else {
+      KN_Write_Update_Feature(writer, polygons, KN_FTYPE_AREA, polygon.source);
+    }
+  });
+  KN_Write_Delete_Unwritten_Features(polygons, writer.images[0]->kind(KN_FTYPE_AREA).ids);
+}
+
+void KN_Write_Polygons_Split_Lines(KN_ResultWriter& writer, KN_Class& output) {
+  KN_Write_Start(writer, output);
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
+  int32_t arc = 0;
+  const KN_RefRecord* next = nullptr;
+  for (const KN_RefRecord* ref = writer.request->arc_refs->first(); ref; ref = next) {
+    next = KN_RefTable::after(ref);
+    if (next && next->element == ref->element) continue;  // the last source of an arc counts
+    const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, ++arc);
+    KN_ResultWriter_Assemble_Feature(writer, header, ref->side != 0);
+    KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
+    load_row(writer, KN_FTYPE_LINE, ref->source);
+    KN_Write_Add_Feature(writer, output);
+  }
+}
+
+void KN_Write_Labeled_Polygons_Split_Labels(KN_ResultWriter& writer, KN_Class& labels) {
+  const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
+  KN_Write_Start(writer, labels);
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".pnt");
+  KN_IdMap& ids = writer.images[0]->kind(KN_FTYPE_POINT).ids;
+
+  const KN_RefRecord* ref = writer.request->node_refs->first();
+  for (; ref; ref = KN_RefTable::after(ref)) {
+    const int32_t label = ref->element;
+    const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, label);
+    const KN_RefRecord* polygon = SkipList_Find_Id(*writer.request->polygon_refs, ref->source);
+    if (!polygon) throw KN_STATUS_LABEL_POLYGON;
+    const KN_IdEntry& entry = KN_Write_Find_Source(writer, KN_FTYPE_POINT, label);
+    if (polygon->output_id != polygon->source_id) {
+      KN_ResultWriter_Assemble_Feature(writer, header, false, {0, label});
+      KN_Write_Make_Feature(writer, shape_of_labels(*labels.graph, entry.class_number));
+      load_row(writer, KN_FTYPE_POINT, label);
+      writer.feature.id = entry.id;
+      writer.feature.related_id = polygon->output_id;
+      KN_Check(KN_Class_Update_Feature(&labels, &writer.feature));
+      KN_ResultWriter_Release_Feature(writer);
+    }
+    KN_IdMap_Remove(ids, entry.class_number, entry.id);
+  }
+  writer.feature.related_id = 0;
+  KN_Write_Delete_Unwritten_Features(labels, ids);
+}
+
+KN_OutputPolygon KN_Write_Resolve_Output_Fid(KN_ResultWriter& writer, KN_Class& cls,
+                                             int32_t polygon) {
+  KN_RefTable& refs = *writer.request->polygon_refs;
+  if (const KN_RefRecord* ref = SkipList_Find_Id(refs, polygon)) {
+    writer.feature.id = ref->output_id;
+    return {ref->source, ref->output_id != ref->source_id};
+  }
+  KN_Check(KN_Fid_Get_New(writer.context, &cls, &writer.feature.id));
+  KN_Insert_At_Site(kSiteAddPolygon, [&] {
+    return refs.insert(
+        {.element = polygon, .layer = 0, .source = 0, .output_id = writer.feature.id});
+  });
+  return {0, true};
+}
+
+void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t polygon) {
+  const KN_OverlayRequest& request = *writer.request;
+  int64_t second_id = 0;
+  const KN_RefRecord* ref = SkipList_Find_Id(*request.polygon_refs, polygon);
+  for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref)) {
+    if (ref->layer != 1) continue;
+    load_row(writer, KN_FTYPE_AREA, ref->source);
+    second_id = writer.feature.second_id;
+  }
+  if (request.label_refs) {
+    ref = SkipList_Find_Id(*request.label_refs, polygon);
+    for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref))
+      if (ref->layer == 1) load_row(writer, KN_FTYPE_POINT, ref->source);
+  }
+  writer.feature.second_id = second_id;
+}
