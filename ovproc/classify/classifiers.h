@@ -20,10 +20,14 @@ int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work);
 int32_t ov_classify_points_lines(OvWorkArea& work);
 int32_t ov_classify_points_points(OvWorkArea& work);
 
-// Mark where lines must not be joined: where the part classes of an input change, and where the
-// features on the segments do.
+// Mark where lines must not be joined: where the part classes of an input change, where the
+// features on the segments do, where more than two segments of the first layer meet, and at the
+// vertices that are still nodes. The last three take the mark that readers give the ends of source
+// lines, and replace it.
 void ov_classify_mark_part_nodes(OvWorkArea& work);
 void ov_classify_mark_self_nodes(OvWorkArea& work);
+void ov_classify_mark_line_nodes(OvWorkArea& work);
+void ov_classify_copy_node_marks(OvWorkArea& work);
 
 // Takes the tile frame, the last layer, off the sides of all segments.
 void ov_classify_strip_tile_layer(OvWorkArea& work);

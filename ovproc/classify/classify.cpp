@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "ovproc/classify/classifiers.h"
-#include "ovproc/structure/structure.h"
 
 namespace {
 
@@ -67,8 +66,8 @@ int32_t classify(OvWorkArea& work) {
 // Marks where the lines of a tile must not be joined, and takes the tile frame off their sides.
 void follow_in_tile(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (params.current == OvKind::line && params.code_is(17, 19)) ov_structure_mark_line_nodes(work);
-  if (params.code_is(36)) ov_structure_copy_node_marks(work);
+  if (params.current == OvKind::line && params.code_is(17, 19)) ov_classify_mark_line_nodes(work);
+  if (params.code_is(36)) ov_classify_copy_node_marks(work);
   if (params.markers.from49) ov_classify_mark_self_nodes(work);
   const bool keeps_frame = params.current == OvKind::point || params.current == OvKind::area;
   if (!keeps_frame) ov_classify_strip_tile_layer(work);

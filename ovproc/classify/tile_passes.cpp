@@ -1,5 +1,7 @@
 // What follows the classifiers in tiled runs and for inputs with part classes.
 
+#include <algorithm>
+
 #include "ovproc/classify/classifiers.h"
 #include "ovproc/classify/points.h"
 
@@ -50,6 +52,13 @@ void for_each_half(OvWorkArea& work, Visit visit) {
   }
 }
 
+bool lies_on_first_layer(const OvHalfSegment* half) {
+  const OvClassList* self = half->segment->classes->self;
+  const OvClassEntry* entry = self ? self->first : nullptr;
+  while (entry && ov_key_layer(entry->key) != 1) entry = entry->next;
+  return entry;
+}
+
 }  // namespace
 
 void ov_classify_mark_part_nodes(OvWorkArea& work) {
@@ -73,6 +82,17 @@ void ov_classify_mark_self_nodes(OvWorkArea& work) {
     const bool node = directions.make_node();
     for (OvHalfSegment* half : halves) half->end_piece = node;
   });
+}
+
+void ov_classify_mark_line_nodes(OvWorkArea& work) {
+  ov_for_each_point(work, [](const OvHalvesAtPoint& halves) {
+    const bool node = std::ranges::count_if(halves, lies_on_first_layer) > 2;
+    for (OvHalfSegment* half : halves) half->end_piece = node;
+  });
+}
+
+void ov_classify_copy_node_marks(OvWorkArea& work) {
+  for_each_half(work, [](OvHalfSegment& half) { half.end_piece = half.vertex->node; });
 }
 
 void ov_classify_strip_tile_layer(OvWorkArea& work) {

@@ -85,7 +85,9 @@ int32_t OvRegionReferences::write() {
   const OvParamBlock& params = *work_.params;
   if (rule_ == Rule::polygons) return write_layer(1, 1, params.layers[0].features);
   if (rule_ == Rule::sponge) return write_layer(1, 1, params.layers[1].features);
-  const int32_t layers = params.layer_count - params.tiled_run;
+  // Chunks of a run have no tile frame: both their layers have regions.
+  const int32_t layers =
+      params.tiled_run ? std::min(params.layer_count, kTileLayer - 1) : params.layer_count;
   for (int32_t layer = 1, first = 1; layer <= layers; ++layer) {
     const int32_t last = params.layers[layer - 1].features;
     if (const int32_t status = write_layer(layer, first, last)) return status;

@@ -28,7 +28,3 @@ void ov_structure_label_unselected(OvWorkArea& work);
 
 // Reports every segment's pair of polygons to the request's nesting map.
 int32_t ov_structure_report_polygon_pairs(OvWorkArea& work);
-
-// Marks where lines may not be joined: nodes of lines, or the vertices' own node flags.
-void ov_structure_mark_line_nodes(OvWorkArea& work);
-void ov_structure_copy_node_marks(OvWorkArea& work);

@@ -191,6 +191,9 @@ TEST_F(AreaOutputTest, NamesThePolygonsOfEachRegion) {
       {3,
        [](OvParamBlock& p) { p.tiled_run = true; },
        {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
+      {2,  // a chunk, which has no tile frame
+       [](OvParamBlock& p) { p.tiled_run = true; },
+       {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
       {3,
        [](OvParamBlock& p) {
          p.markers.from23 = true;

@@ -490,6 +490,7 @@ TEST_F(LinesWithLinesTest, SegmentsAndNodesAreSelectedByWhatMeets) {
           const bool expected = layers && !clipped && expression.selects(layers);
           EXPECT_EQ(segment.selected_left, expected) << half.at().x << "," << half.at().y;
           EXPECT_EQ(segment.selected_right, expected);
+          EXPECT_EQ(half.end_piece, tiled && code == 36 && half.vertex->node);
         });
       }
     }
@@ -561,6 +562,21 @@ TEST_F(ClassifyTest, PartNodesAreWherePartClassesChange) {
     const auto node = [](const OvPoint& at) { return at.x == 0 && (at.y == 2 || at.y == 4); };
     EXPECT_EQ(half.part_end, node(from)) << from.y;
     EXPECT_EQ(half.partner->part_end, node(to)) << to.y;
+  });
+}
+
+// Only segments of the first layer count.
+TEST_F(ClassifyTest, LinesOfATileEndWhereThreeSegmentsMeet) {
+  params.tiled_run = own_vertices = true;
+  start(17, {OvKind::line, OvKind::line, OvKind::area});
+  add_line(1, 5, {{0, 0}, {4, 0}});
+  add_line(1, 6, {{2, 0}, {2, 2}});
+  add_line(2, 5, {{3, 0}, {3, 2}});
+  ASSERT_EQ(ov_classify_run(work), 0);
+  for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
+    const auto node = [](const OvHalfSegment& at) { return at.at() == OvPoint{2, 0}; };
+    EXPECT_EQ(half.end_piece, node(half));
+    EXPECT_EQ(half.partner->end_piece, node(*half.partner));
   });
 }
 

@@ -242,33 +242,4 @@ TEST_F(StructureTest, ReportsNeighboursToTheNestingMap) {
                                                             {{3, 0, 0}, 1}}));
 }
 
-TEST_F(StructureTest, MarksWhereLinesMayNotJoin) {
-  OvClassList line{};
-  ov_classlist_insert(work.pools, line, key(1, 1));
-  const OvSides sides{.self = &line};
-  for (const auto& path :
-       std::vector<std::vector<OvPoint>>{{{0, 0}, {4, 0}}, {{2, 0}, {2, 2}}, {{3, 0}, {3, 2}}})
-    add_path(path, sides);
-  add_path({{1, 0}, {1, 2}}, {});
-  std::set<int64_t> marked;
-  const auto collect = [&] {
-    marked.clear();
-    for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
-      if (half.end_piece) marked.insert(half.at().x);
-      if (half.partner->end_piece) marked.insert(half.partner->at().x);
-    });
-  };
-  ov_structure_mark_line_nodes(work);
-  collect();
-  EXPECT_EQ(marked, (std::set<int64_t>{2, 3}));
-
-  for_each_segment([](const OvHalfSegment& half, const OvSegmentRecord&) {
-    half.vertex->node = half.at().x == 1;
-    half.partner->vertex->node = half.partner->at().x == 1;
-  });
-  ov_structure_copy_node_marks(work);
-  collect();
-  EXPECT_EQ(marked, std::set<int64_t>{1});
-}
-
 }  // namespace
