@@ -3,8 +3,8 @@
 #include "glenvor/operations.h"
 
 #include <algorithm>
+#include <cfenv>
 
-#include "host/graph.h"
 #include "host/progress.h"
 #include "operations/frame.h"
 #include "runtime/log.h"
@@ -29,6 +29,7 @@ struct Overlay {
   KN_FTYPE input, overlay, output;
   bool counted;           // silences the operations inside
   bool follows_z_method;  // Z method 8 is for results that are not planar
+  bool restores_floats;   // a failure leaves the default floating-point environment
   int32_t steps;          // of which the processor reports all but two
   Planarity planar, non_planar;
 
@@ -42,6 +43,7 @@ constexpr Overlay kAreasWithAreas = {
     .output = KN_FTYPE_AREA,
     .counted = true,
     .follows_z_method = false,
+    .restores_floats = false,
     .steps = 16,
     .planar = {KN_Setup::Areas_Overlay_Planar, true, KN_Request_Index_Polygon_Refs,
                KN_Write_Areas_Overlay_Planar_SinglePart, KN_Write_Areas_Overlay_Planar_MultiPart},
@@ -57,6 +59,7 @@ constexpr Overlay kLinesWithAreas = {
     .output = KN_FTYPE_LINE,
     .counted = false,
     .follows_z_method = true,
+    .restores_floats = true,
     .steps = 15,
     .planar = {KN_Setup::Lines_Overlay_Areas_Planar, true, KN_Request_Index_Arc_Refs,
                KN_Write_Lines_Overlay_Areas_SinglePart, KN_Write_Lines_Overlay_Areas_MultiPart},
@@ -138,13 +141,13 @@ KN_BlockPtr<KN_ClassImage> load(KN_Context& context, KN_Class& cls, const KN_Sea
   return image;
 }
 
-void describe_run(KN_OverlayRequest& request, const Overlay& operation, const Options& options,
+void describe_run(KN_OverlayRequest& request, const Planarity& planarity, const Options& options,
                   KN_ClassImage& input, KN_ClassImage& overlay) {
-  const bool planar = options.planarity == KN_OPTION_PLANAR;
-  KN_Request_Setup(request, (planar ? operation.planar : operation.non_planar).setup,
+  KN_Request_Setup(request, planarity.setup,
                    {.images = {&input, &overlay}, .option = options.type, .gaps = options.gaps});
-  if (operation.between_areas() && options.type == KN_OPTION_INTERSECTION &&
-      are_disparate(input.extent, overlay.extent) && planar) {
+  const bool of_areas = input.kind(KN_FTYPE_AREA).open;
+  if (of_areas && options.type == KN_OPTION_INTERSECTION &&
+      are_disparate(input.extent, overlay.extent) && options.planarity == KN_OPTION_PLANAR) {
     request.control.Tolerance = 0;
     request.control.ZeroTolerance = 1;
   }
@@ -170,6 +173,8 @@ void run_overlay(const Overlay& operation, const KN_Mbr* area, KN_Class& input, 
   const bool uses_z_method =
       operation.follows_z_method && settle_z_method(context.settings, given.planarity);
   const Options options = choose_options(operation, given);
+  const bool planar = options.planarity == KN_OPTION_PLANAR;
+  const Planarity& planarity = planar ? operation.planar : operation.non_planar;
 
   const KN_OperationSlot slot(context);
   const KN_SearchArea searched = KN_Search_In(area, graph);
@@ -178,17 +183,15 @@ void run_overlay(const Overlay& operation, const KN_Mbr* area, KN_Class& input, 
   const auto overlay_image = load(context, overlay, searched);
 
   const auto request = KN_New_Request(context);
-  describe_run(*request, operation, options, *input_image, *overlay_image);
-  const bool planar = options.planarity == KN_OPTION_PLANAR;
+  describe_run(*request, planarity, options, *input_image, *overlay_image);
   request->control.GraphKindFlag = uses_z_method && !planar;
   KN_Run_Request(*request);
-  write_results(planar ? operation.planar : operation.non_planar, options, *request, *input_image,
-                *overlay_image, output);
+  write_results(planarity, options, *request, *input_image, *overlay_image, output);
 }
 
 KN_Status overlay_classes(const Overlay& operation, const KN_Mbr* area, KN_Class* input,
                           KN_Class* overlay, KN_Class* output, const Options& options) {
-  return KN_Run_Operation(
+  const KN_Status status = KN_Run_Operation(
       [&] {
         std::optional<KN_CountedOperation> counted;
         if (operation.counted) counted.emplace();
@@ -196,6 +199,8 @@ KN_Status overlay_classes(const Overlay& operation, const KN_Mbr* area, KN_Class
                     options);
       },
       {input, overlay});
+  if (!status.ok() && operation.restores_floats) std::fesetenv(FE_DFL_ENV);
+  return status;
 }
 
 }  // namespace

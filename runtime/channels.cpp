@@ -148,8 +148,7 @@ int32_t KN_Channel_Read_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32_
   if (!lies_inside(record, offset, words)) return failed(10);
   if (words == 0) return 1;
   KN_SpillFile& spill = *cache.channels[record.place - 1].spill;
-  const int64_t end = record.start + record.words;
-  return spill.read(record.start + offset - 1, words, destination, end) ? 1 : failed(12);
+  return spill.read(record.start + offset - 1, words, destination) ? 1 : failed(12);
 }
 
 int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,

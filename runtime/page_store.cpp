@@ -42,8 +42,7 @@ void KN_PageStore::bring_in(Page& page, int32_t rank) {
   std::unique_ptr<std::byte[]> room = take_room();
   if (page.place_ >= 0) {
     const int64_t position = int64_t{page.place_} * kPageWords;
-    if (!file_->read(position, kPageWords, room.get(), position + kPageWords))
-      throw KN_STATUS_SPILL_READ;
+    if (!file_->read(position, kPageWords, room.get())) throw KN_STATUS_SPILL_READ;
   }
   page.bytes_ = std::move(room);
   recent_.insert(recent_.begin() + std::min<std::size_t>(rank, recent_.size()), &page);

@@ -2,65 +2,102 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "platform/temporary_file.h"
 
 KN_SpillFile::KN_SpillFile(FILE* file)
-    : file_(file), buffer_(std::make_unique_for_overwrite<int32_t[]>(kBufferWords)) {}
+    : file_(file),
+      buffer_(static_cast<int32_t*>(KN_Block_Alloc(std::size_t{4} * kPages * kPageWords))) {
+  if (!buffer_) throw std::bad_alloc();
+}
 
 bool KN_SpillFile::write(int64_t position, int32_t words, const void* source) {
-  int64_t at = position - start_;
-  if (at < 0 || at > size_ || at + words > kBufferWords) {
-    if (!save()) return false;
-    start_ = position;
-    size_ = 0;
-    at = 0;
-    if (words > kBufferWords) return put(position, words, source);
+  if (words > kLongPiece) {
+    if (!save_pages(position, words, true) || !put(position, words, source)) return false;
+  } else {
+    auto from = static_cast<const std::byte*>(source);
+    const bool written = for_each_piece(position, words, [&](Slot& slot, int32_t* at, int32_t n) {
+      std::memcpy(at, from, std::size_t{4} * n);
+      from += std::size_t{4} * n;
+      slot.unsaved = true;
+    });
+    if (!written) return false;
   }
-  const int32_t begin = static_cast<int32_t>(at), end = begin + words;
-  std::memcpy(buffer_.get() + begin, source, std::size_t{4} * words);
-  const bool all_saved = unsaved_begin_ == unsaved_end_;
-  unsaved_begin_ = all_saved ? begin : std::min(unsaved_begin_, begin);
-  unsaved_end_ = all_saved ? end : std::max(unsaved_end_, end);
-  size_ = std::max(size_, end);
+  end_ = std::max(end_, position + words);
   return true;
 }
 
-bool KN_SpillFile::read(int64_t position, int32_t words, void* destination, int64_t likely_end) {
-  const int64_t at = position - start_;
-  if (at < 0 || at + words > size_) {
-    if (!save()) return false;
-    if (words > kBufferWords) return get(position, words, destination) == words;
-    // Whoever reads in order gets a full buffer, whoever jumps about only the rest of the record.
-    const bool in_order = at >= 0 && at <= size_;
-    const int64_t wanted = in_order ? kBufferWords : likely_end - position;
-    const auto room = static_cast<int32_t>(std::clamp<int64_t>(wanted, words, kBufferWords));
-    if (!fill(position, words, room)) return false;
+bool KN_SpillFile::read(int64_t position, int32_t words, void* destination) {
+  if (position + words > end_) return false;
+  if (words > kLongPiece) {
+    return save_pages(position, words, false) && get(position, words, destination);
   }
-  std::memcpy(destination, buffer_.get() + (position - start_), std::size_t{4} * words);
+  auto to = static_cast<std::byte*>(destination);
+  return for_each_piece(position, words, [&](const Slot&, const int32_t* at, int32_t n) {
+    std::memcpy(to, at, std::size_t{4} * n);
+    to += std::size_t{4} * n;
+  });
+}
+
+// Calls copy(slot, words, count) for what lies in each page.
+template <class Copy>
+bool KN_SpillFile::for_each_piece(int64_t position, int32_t words, Copy copy) {
+  while (words > 0) {
+    const int64_t page = position / kPageWords;
+    const auto slot = static_cast<int32_t>(page % kPages);
+    const auto offset = static_cast<int32_t>(position % kPageWords);
+    const int32_t count = std::min(words, kPageWords - offset);
+    if (slots_[slot].page != page && !load(slot, page)) return false;
+    copy(slots_[slot], words_of(slot) + offset, count);
+    position += count;
+    words -= count;
+  }
   return true;
 }
 
-bool KN_SpillFile::save() {
-  const int32_t words = unsaved_end_ - unsaved_begin_;
-  if (words == 0) return true;
-  if (!put(start_ + unsaved_begin_, words, buffer_.get() + unsaved_begin_)) return false;
-  unsaved_begin_ = unsaved_end_ = 0;
+// Brings the file up to date for a piece that goes past the pages.
+bool KN_SpillFile::save_pages(int64_t position, int32_t words, bool forget) {
+  const int64_t first = position / kPageWords, last = (position + words - 1) / kPageWords;
+  for (int32_t slot = 0; slot < kPages; ++slot) {
+    if (slots_[slot].page < first || slots_[slot].page > last) continue;
+    if (!save(slot)) return false;
+    if (forget) slots_[slot].page = -1;
+  }
+  return true;
+}
+
+// Saves the page in a slot, together with the unsaved ones that follow it in file and memory.
+bool KN_SpillFile::save(int32_t slot) {
+  const int64_t page = slots_[slot].page;
+  int32_t end = slot;
+  while (end < kPages && slots_[end].unsaved && slots_[end].page == page + end - slot) ++end;
+  if (end == slot) return true;
+  if (!put(page * kPageWords, (end - slot) * kPageWords, words_of(slot))) return false;
+  for (int32_t saved = slot; saved < end; ++saved) slots_[saved].unsaved = false;
+  return true;
+}
+
+bool KN_SpillFile::load(int32_t slot, int64_t page) {
+  if (!save(slot)) return false;
+  slots_[slot].page = -1;
+  const int64_t position = page * kPageWords;
+  const auto saved =
+      static_cast<int32_t>(std::clamp<int64_t>(saved_end_ - position, 0, kPageWords));
+  if (saved > 0 && !get(position, saved, words_of(slot))) return false;
+  std::fill(words_of(slot) + saved, words_of(slot) + kPageWords, 0);
+  slots_[slot].page = page;
   return true;
 }
 
 bool KN_SpillFile::put(int64_t position, int32_t words, const void* source) {
   const int64_t bytes = int64_t{4} * words;
-  return write_at(file_.get(), 4 * position, source, bytes) == bytes;
+  if (write_at(file_.get(), 4 * position, source, bytes) != bytes) return false;
+  saved_end_ = std::max(saved_end_, position + words);
+  return true;
 }
 
-bool KN_SpillFile::fill(int64_t position, int32_t needed, int32_t wanted) {
-  start_ = position;
-  size_ = get(position, wanted, buffer_.get());
-  return size_ >= needed;
-}
-
-int32_t KN_SpillFile::get(int64_t position, int32_t words, void* destination) {
-  const int64_t bytes = read_at(file_.get(), 4 * position, destination, int64_t{4} * words);
-  return static_cast<int32_t>(bytes / 4);
+bool KN_SpillFile::get(int64_t position, int32_t words, void* destination) {
+  const int64_t bytes = int64_t{4} * words;
+  return read_at(file_.get(), 4 * position, destination, bytes) == bytes;
 }

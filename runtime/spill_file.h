@@ -1,12 +1,14 @@
 #pragma once
 
-// A temporary file of 32-bit words, read and written at any position through one buffer. Pieces
-// that lie near each other cost a copy, in whatever order they are read and written; the file is
-// touched when the buffer moves on. A word can be read once it, or one behind it, was written.
+// A temporary file of 32-bit words, read and written at any position. The pages used last lie in
+// memory, where a piece costs a copy; long pieces go past them. A word can be read once it, or one
+// behind it, was written.
 
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+
+#include "runtime/block_cache.h"
 
 class KN_SpillFile {
  public:
@@ -14,26 +16,38 @@ class KN_SpillFile {
   explicit KN_SpillFile(FILE* file);
 
   // False when the file cannot be written or read; either may fail for words that an earlier write
-  // left in the buffer, and they stay there.
-  // `likely_end` tells a read how far the caller may want to read on.
+  // left in memory, and they stay there.
   bool write(int64_t position, int32_t words, const void* source);
-  bool read(int64_t position, int32_t words, void* destination, int64_t likely_end);
+  bool read(int64_t position, int32_t words, void* destination);
 
  private:
-  static constexpr int32_t kBufferWords = 65407 / 4;
+  static constexpr int32_t kPageWords = 2048;
+  static constexpr int32_t kPages = 64;
+  static constexpr int32_t kLongPiece = 8 * kPageWords;
+
+  // A page of the file lies in the slot that is its number modulo their count, so that neighbours
+  // lie side by side.
+  struct Slot {
+    int64_t page = -1;
+    bool unsaved = false;
+  };
 
   struct Close {
     void operator()(FILE* file) const { std::fclose(file); }
   };
 
-  bool save();
+  template <class Copy>
+  bool for_each_piece(int64_t position, int32_t words, Copy copy);
+  bool save_pages(int64_t position, int32_t words, bool forget);
+  bool save(int32_t slot);
+  bool load(int32_t slot, int64_t page);
   bool put(int64_t position, int32_t words, const void* source);
-  int32_t get(int64_t position, int32_t words, void* destination);  // words read
-  bool fill(int64_t position, int32_t needed, int32_t wanted);
+  bool get(int64_t position, int32_t words, void* destination);
+  int32_t* words_of(int32_t slot) { return buffer_.get() + slot * kPageWords; }
 
   std::unique_ptr<FILE, Close> file_;
-  std::unique_ptr<int32_t[]> buffer_;
-  int64_t start_ = 0;                            // position of the buffer's first word
-  int32_t size_ = 0;                             // words that the buffer holds
-  int32_t unsaved_begin_ = 0, unsaved_end_ = 0;  // of these, the ones that the file lacks
+  std::unique_ptr<int32_t, KN_BlockDeleter> buffer_;
+  Slot slots_[kPages];
+  int64_t end_ = 0;        // behind the last word written
+  int64_t saved_end_ = 0;  // behind the last word in the file
 };

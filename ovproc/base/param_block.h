@@ -14,6 +14,9 @@ struct OvWorkArea;
 constexpr int32_t kMaxLayers = 32;
 constexpr int32_t kMaxRules = 50;
 
+// The dissolve mode of a run whose selected group held no feature.
+constexpr int32_t kGroupEmpty = 3;
+
 enum class OvKind : int32_t { none = 0, point = 1, line = 2, area = 3, several = 4 };
 
 // The kind of a layer's source, from the pieces of its spec behind the name.
@@ -92,7 +95,7 @@ struct OvParamBlock {
     return ((code == codes) || ...);
   }
   OvMarkers markers;
-  int32_t dissolve_mode;  // 0; 1 XDL, 2 IDL, 3 the selected group held no feature
+  int32_t dissolve_mode;  // 0; 1 XDL, 2 IDL, or kGroupEmpty
 
   OvKind current;  // the result kind being written, several while none is
   bool point_result, line_result, area_result;

@@ -160,7 +160,7 @@ void ov_yskip_init_bones(OvWorkArea& work) {
   const bool from22_62 = params.markers.from22_62;
   work.store.root = nullptr;
   work.store.levels = work.store.leaves = 0;
-  work.store.rules = {.cancel_common = !op_in(0, 1, 2, 3, 4, 10, 32, 44, 45, 60, 63, 64),
+  work.store.rules = {.cancel_common = !op_in(1, 2, 3, 4, 10, 32, 44, 45, 60, 63, 64),
                       .xor_left = op == 2,
                       .keep_masks = op_in(4, 5, 10, 14, 21, 32, 44) ||
                                     (op == 1 && !params.tiled_run) || (op == 0 && params.tiled_run),

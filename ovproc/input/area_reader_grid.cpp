@@ -9,7 +9,6 @@
 namespace {
 
 constexpr OvRecordForm kForm = OvRecordForm::grid;
-constexpr int32_t kGroupEmpty = 3;  // a dissolve mode
 
 int32_t add_rings(OvFeatureRecord& record, const OvRingValues& values) {
   const auto start = record.points.begin(), end = record.points.end();

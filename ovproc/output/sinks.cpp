@@ -156,7 +156,7 @@ OvExchange::Run point_coverage(const OvParamBlock& params) {
 // A run whose selected group turned out empty opens both kinds of polygons and writes neither.
 int32_t open_area_channels(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
-  if (plan.region_mode || work.params->dissolve_mode == 3)
+  if (plan.region_mode || work.params->dissolve_mode == kGroupEmpty)
     if (const int32_t status = ov_output_open_region_channel(work)) return status;
   if (!plan.region_mode)
     if (const int32_t status = ov_output_open_polygon_channels(work)) return status;

@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int32_t kGroupEmpty = 3;  // a dissolve mode
-
 struct Run {
   OvWorkArea& work;
   OvParamBlock& params;

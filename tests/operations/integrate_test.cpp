@@ -23,7 +23,9 @@ TEST_F(IntegrateTest, MovesNearEdgesTogether) {
 }
 
 // Roads of type 3 stay whole, rails of type 4 are cut where they meet anything.
+// Classes of errors are passed over.
 TEST_F(IntegrateTest, GivesCommonVerticesToWhatMeets) {
+  host.add_class("errors", 10);
   Class& parcels = host.add_class("parcels", 2);
   Class& roads = host.add_class("roads", 3);
   Class& rails = host.add_class("rails", 4);

@@ -1,4 +1,6 @@
+#include "operations/frame.h"
 #include "tests/operations/operation_fixture.h"
+#include "tests/support/scratch_user.h"
 
 namespace {
 
@@ -153,6 +155,33 @@ TEST_F(OverlayTest, IntersectsClassesOfVeryDifferentExtent) {
             Drawings{"A+B (50 50, 50 50.05, 50.05 50.05, 50.05 50)"});
 }
 
+// Works on images that the caller has loaded, and loads its results into another one.
+TEST_F(OverlayTest, ClipsIntoAClassImage) {
+  add(*first, "A", Geometry::polygon, {box(0, 0, 2, 2)});
+  add(*second, "B", Geometry::polygon, {box(1, 1, 3, 3)});
+  open();
+  const KN_OperationSlot slot(inside());
+  const auto a = KN_New_Image(inside()), b = KN_New_Image(inside()), c = KN_New_Image(inside());
+  const KN_SearchArea everywhere = KN_Search_In(nullptr, *graph);
+  KN_Load_Class(*a, *input, KN_Class_Describe(*input), everywhere);
+  KN_Load_Class(*b, *overlay, KN_Class_Describe(*overlay), everywhere);
+  KN_ClassImage_Open_Tables(*c, *graph, KN_FTYPE_AREA);
+  c->headers_extent = true;
+  constexpr KN_OPTION any = KN_OPTION_DEFAULT;
+  EXPECT_EQ(KN_Areas_Clip_With_MBR(output, a.get(), b.get(), c.get(), KN_OPTION_INTERSECTION, any,
+                                   any, 7, 2, 3),
+            KN_OK);
+  const KN_IdMap& clipped = c->kind(KN_FTYPE_AREA).ids;
+  ASSERT_EQ(clipped.count(), 1);
+  EXPECT_EQ(clipped.entries[0].class_number, 7);
+  EXPECT_EQ(c->extent.xmin, 1);
+  EXPECT_EQ(c->extent.ymax, 2);
+
+  EXPECT_EQ(KN_Areas_Clip_With_MBR(output, a.get(), b.get(), nullptr, any, any, any, 7, 2, 3),
+            (KN_Status{2, 121}));
+  EXPECT_EQ(news(), "");
+}
+
 // ---- Lines
 
 class LineOverlayTest : public OverlayTest {
@@ -262,6 +291,31 @@ TEST_F(LineOverlayTest, GivesUpZMethod8ForPlanarResults) {
   EXPECT_EQ(method_after(KN_OPTION_DEFAULT), 8);
   EXPECT_EQ(method_after(kNonPlanar), 8);
   EXPECT_EQ(method_after(kPlanar), 9);
+}
+
+// ---- Logs
+
+class LoggedOverlayTest : public OverlayTest {
+ protected:
+  LoggedOverlayTest() {
+    const auto settings = folder.path / "dovrel/Fenwold/Glenvor";
+    std::filesystem::create_directories(settings);
+    std::ofstream(settings / "LogFile") << 1;
+  }
+
+  ScratchFolder folder;
+  ScopedVariable configuration{"XDG_CONFIG_HOME", folder.path};
+  ScopedVariable temporary{"KALTMPDIR", folder.path};
+};
+
+TEST_F(LoggedOverlayTest, TellsWhatWasCalledAndHowItFailed) {
+  open();
+  testing::internal::CaptureStdout();
+  constexpr KN_OPTION any = KN_OPTION_DEFAULT;
+  KN_Areas_Overlay_With_Areas(nullptr, input, overlay, output, KN_OPTION{16}, any, any, any);
+  const std::string told = testing::internal::GetCapturedStdout();
+  EXPECT_NE(told.find("\nKN_Areas_Overlay_With_Areas\n"), std::string::npos);
+  EXPECT_TRUE(told.ends_with("=\nStatus 2/96\n")) << told;
 }
 
 // ---- Laws

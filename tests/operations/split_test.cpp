@@ -34,6 +34,12 @@ TEST_F(SplitTest, CutsPolygonsAlongANewArea) {
             (Drawings{"7 P (0 0, 0 2, 2 2, 2 0)", "8 far (50 50, 50 51, 51 51, 51 50)",
                       "9 P (2 0, 2 2, 4 2, 4 0)", "10  (4 0, 4 2, 6 2, 6 0)"}));
   EXPECT_EQ(news(), "??*++");
+
+  // An update dissolves the pieces that it covers, and carries the attributes of both.
+  EXPECT_EQ(create(box(2, 0, 6, 2), KN_OPTION_UPDATE), KN_OK);
+  EXPECT_EQ(drawings(*parcels),
+            (Drawings{"7 P (0 0, 0 2, 2 2, 2 0)", "8 far (50 50, 50 51, 51 51, 51 50)",
+                      "11 P+ (2 0, 2 2, 4 2, 6 2, 6 0, 4 0)"}));
 }
 
 TEST_F(SplitTest, ReplacesAPolygonByAnEqualArea) {

@@ -199,6 +199,16 @@ struct Merge {
 TEST(SegmentStore, MergesEqualSegmentsByTheRulesOfTheRun) {
   const Merge cases[] = {
       {"both ways cancels", 17, {{1}, {}}, {{}, {1}}, {}, {{2, 0}, {0, 2}}, {}, {}, {}, {0, 0}},
+      {"both ways cancels in the default run",
+       0,
+       {{1}, {}},
+       {{}, {1}},
+       {},
+       {{2, 0}, {0, 2}},
+       {},
+       {},
+       {},
+       {0, 0}},
       {"both ways kept", 4, {{1}, {}}, {{}, {1}}, {}, {{2, 2}, {2, 2}}, {1}, {1}, {}, {2, 2}},
       {"counts add", 17, {{5}, {5}}, {{}, {7}}, {}, {{2, 0}, {2, 2}}, {5, 5}, {7}, {}, {2, 2}},
       {"difference", 2, {{5, 6}, {6, 7}}, {{}, {9}}, {}, {{2, 4}, {6, 8}}, {5, 7}, {9}, {}, {4, 8}},
