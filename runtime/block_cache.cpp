@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "platform/large_pages.h"
 
@@ -14,7 +15,8 @@
 // through a hundred slots costs nothing beside what is done with half a megabyte.
 //
 // New blocks are cut from regions in large pages. A run that fills its memory for the first time
-// would else spend more time on page faults than on its work.
+// would else spend more time on page faults than on its work. For the same reason a region hands
+// out again what came back to it; it is freed when no block of it is in use or in the cache.
 
 namespace {
 
@@ -22,15 +24,20 @@ constexpr std::size_t kSmallestCached = 262144;
 constexpr std::size_t kCachedBytes = 524288;  // room of every cached block, whatever was asked for
 constexpr int kSlots = 100;
 
-// Lies at the start of its memory, and is freed with its last user: a block that was cut from it,
-// or the process while it cuts blocks from it.
-struct alignas(16) Region {
-  std::atomic<int> users{1};
-};
+struct Region;
 
 // Lies in front of each block.
 struct alignas(16) Header {
-  Region* region;  // null for blocks of other sizes than the cached ones
+  Region* region;          // null for blocks of other sizes than the cached ones
+  Header* next = nullptr;  // among the region's blocks that came back
+};
+
+// Lies at the start of its memory.
+struct alignas(16) Region {
+  Region* next;
+  Header* returned = nullptr;
+  int cut = 0;   // blocks made so far
+  int used = 0;  // of these, the ones that are not with the region
 };
 
 constexpr std::size_t kRegionBytes = 16 * kLargePage;
@@ -38,32 +45,46 @@ constexpr std::size_t kStride = sizeof(Header) + kCachedBytes;
 constexpr int kBlocksInRegion = (kRegionBytes - sizeof(Region)) / kStride;
 
 constinit std::mutex region_lock;
-constinit Region* newest_region = nullptr;
-constinit int blocks_cut = 0;
+constinit Region* regions = nullptr;  // newest first
 
-void leave_region(Region* region) {
-  if (region->users.fetch_sub(1, std::memory_order_acq_rel) == 1) std::free(region);
+bool has_room(const Region& region) {
+  return region.returned || region.cut < kBlocksInRegion;
 }
 
-Header* cut_block() {
+Region* add_region() {
+  void* memory = std::aligned_alloc(kLargePage, kRegionBytes);
+  if (!memory) return nullptr;
+  prefer_large_pages(memory, kRegionBytes);
+  return regions = new (memory) Region{regions};
+}
+
+Header* take_from_region() {
   const std::lock_guard lock(region_lock);
-  if (!newest_region || blocks_cut == kBlocksInRegion) {
-    void* memory = std::aligned_alloc(kLargePage, kRegionBytes);
-    if (!memory) return nullptr;
-    prefer_large_pages(memory, kRegionBytes);
-    if (newest_region) leave_region(newest_region);
-    newest_region = new (memory) Region;
-    blocks_cut = 0;
-  }
-  newest_region->users.fetch_add(1, std::memory_order_relaxed);
-  std::byte* blocks = reinterpret_cast<std::byte*>(newest_region + 1);
-  return new (blocks + kStride * blocks_cut++) Header{newest_region};
+  Region* region = regions;
+  while (region && !has_room(*region)) region = region->next;
+  if (!region) region = add_region();
+  if (!region) return nullptr;
+  ++region->used;
+  if (region->returned) return std::exchange(region->returned, region->returned->next);
+  std::byte* blocks = reinterpret_cast<std::byte*>(region + 1);
+  return new (blocks + kStride * region->cut++) Header{region};
+}
+
+void return_to_region(Header* header) {
+  const std::lock_guard lock(region_lock);
+  Region* region = header->region;
+  header->next = std::exchange(region->returned, header);
+  if (--region->used > 0) return;
+  Region** link = &regions;
+  while (*link != region) link = &(*link)->next;
+  *link = region->next;
+  ASAN_UNPOISON_MEMORY_REGION(region, kRegionBytes);
+  std::free(region);
 }
 
 void give_back(Header* header) {
   if (header->region) {
-    ASAN_UNPOISON_MEMORY_REGION(header + 1, kCachedBytes);
-    leave_region(header->region);
+    return_to_region(header);
   } else {
     std::free(header);
   }
@@ -101,7 +122,7 @@ void* KN_Block_Alloc(std::size_t size) {
     return memory ? new (memory) Header{nullptr} + 1 : nullptr;
   }
   Header* header = take_cached();
-  if (!header) header = cut_block();
+  if (!header) header = take_from_region();
   if (!header) return nullptr;
   ASAN_UNPOISON_MEMORY_REGION(header + 1, kCachedBytes);
   return header + 1;

@@ -180,6 +180,19 @@ void ov_classlist_xor(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
   combine(pools, a, b, remove_common, copy_missing);
 }
 
+void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
+  combine(
+      pools, a, b,
+      [](Cursor& a, const OvClassEntry& entry) {
+        const int32_t left = count(entry) - count(*a.at());
+        if (left > 0)
+          set_count(*a.at(), left);
+        else
+          a.remove();
+      },
+      copy_missing);
+}
+
 void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
   combine(pools, a, b, remove_common, pass_missing);
 }

@@ -57,6 +57,11 @@ void ov_classlist_copy_renumber(KN_PoolSet& pools, const OvClassList& source, Ov
 OvClassList* ov_classlist_clone(KN_PoolSet& pools, const OvClassList* source);  // absent: absent
 
 void ov_classlist_xor(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
+
+// Makes a boundary's list that of the areas that go on beyond it. B has those in front of it, each
+// as often as its parts overlap there. Keys that only the boundary has stay.
+void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
+
 void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);  // counts add
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList*& a, const OvClassList* b);

@@ -17,7 +17,7 @@ inline void ov_classify_spread_features(KN_PoolSet& pools, OvClassRecord& classe
                                         const OvClassRecord& left) {
   OvClassList through{};
   ov_classlist_copy(pools, classes.left, through);
-  ov_classlist_xor(pools, through, left.right);
+  ov_classlist_cross(pools, through, left.right);
   ov_classlist_merge(pools, classes.right, through);
   ov_classlist_merge(pools, classes.left, left.right);
   ov_classlist_clear(pools, through);

@@ -105,6 +105,21 @@ TEST_F(RunDriver, KeepsHoles) {
   EXPECT_EQ(areas(), std::vector<double>{9600});
 }
 
+// Whether two parts of one area overlap or two areas of a layer, all three pieces come back.
+TEST_F(RunDriver, KeepsWhatOverlapsInALayer) {
+  const Path first = square(0, 0, 100), second = square(50, 50, 100);
+  const std::vector<std::vector<Path>> layers[] = {{{first, second}}, {{first}, {second}}};
+  for (const auto& layer : layers) {
+    for (const int32_t code : {0, 17}) {
+      SCOPED_TRACE(testing::Message() << layer.size() << " areas, code " << code);
+      request.LayerCount = 0;
+      add_layer(OvKind::area, layer);
+      ASSERT_EQ(overlay(code, "{SEL 1}"), 0);
+      EXPECT_EQ(areas(), (std::vector<double>{7500, 2500, 7500}));
+    }
+  }
+}
+
 // Squares inside each other become polygons; each following run takes the outermost polygons that
 // are left and gives the next ones to the level below. The odd levels are the shape's inside.
 TEST_F(RunDriver, DissolvesLevelByLevel) {

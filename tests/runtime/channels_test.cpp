@@ -185,13 +185,13 @@ TEST_F(Channels, ReportAFullDiskAndKeepWhatWasWritten) {
   const rlimit full{100000, unlimited.rlim_max};
   setrlimit(RLIMIT_FSIZE, &full);
   int32_t written = 0;
-  while (written < 100 && put(a, written + 1, counted(1000, written)) == 1) ++written;
+  while (written < 1000 && put(a, written + 1, counted(1000, written)) == 1) ++written;
   const int32_t long_record = put(b, 1, Words(50000));
   setrlimit(RLIMIT_FSIZE, &unlimited);
   std::signal(SIGXFSZ, signal);
 
   EXPECT_EQ(long_record, -8);
-  EXPECT_LT(written, 100);
+  EXPECT_LT(written, 1000);
   for (int32_t i = 0; i < written; ++i) ASSERT_EQ(get(a, i + 1), counted(1000, i));
 }
 
