@@ -108,7 +108,7 @@ struct Setup {
 
 // ---- The table
 
-constexpr int32_t kOverlayUncut = 50;  // a union that the second class does not cut
+constexpr int32_t kMerge = 50;  // a union in which areas that overlap become one
 constexpr int32_t kLabelsOfLines = 25;
 constexpr int32_t kSimplifyAsLines = 2;
 
@@ -122,7 +122,7 @@ constexpr char kEither[] = "{SEL 1; SEL 2; OR}";
 constexpr char kEitherLine[] = "{SEL 1; SEL 2; OR;}";
 
 constexpr OperationCode kAreasNonPlanar = {
-    18, {KN_OPTION_UPDATE, 33}, {kOverlayUncut, 33}, {KN_OPTION_CLIP, 8}};
+    18, {KN_OPTION_UPDATE, 33}, {kMerge, 33}, {KN_OPTION_CLIP, 8}};
 constexpr OperationCode kLinesPlanar = {17, {KN_OPTION_CLIP, 19}};
 constexpr OperationCode kLinesNonPlanar = {18, {KN_OPTION_CLIP, 20}};
 constexpr OperationCode kSplit = {4, {kLabelsOfLines, 10}};
@@ -386,7 +386,7 @@ const char* overlay_statements(int32_t type, bool between_areas) {
       return "SEL 1; SEL 2; AND; SEL 1; OR";
     case KN_OPTION_ERASE:
       return "SEL 1; SEL 2; NOT; AND";
-    case kOverlayUncut:
+    case kMerge:
       return between_areas ? "SEL 1; SEL 2; AND; XDL 2; SEL 2; IDL 1; SEL 1; OR; OR" : nullptr;
     case KN_OPTION_SYMMETRIC_DIFFERENCE:
       return "SEL 1; SEL 2; OR; SEL 1; SEL 2; AND; NOT; AND";

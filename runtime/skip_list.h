@@ -23,9 +23,11 @@
 #include <memory>
 #include <new>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "platform/random.h"
+#include "runtime/block_cache.h"
 #include "runtime/record_order.h"
 #include "runtime/status.h"
 
@@ -106,6 +108,8 @@ class SkipList {
       1 - 0x1p-3,  1 - 0x1p-5,  1 - 0x1p-7,  1 - 0x1p-9,  1 - 0x1p-11, 1 - 0x1p-13,
       1 - 0x1p-15, 1 - 0x1p-17, 1 - 0x1p-19, 1 - 0x1p-21, 1 - 0x1p-23, 1};
 
+  using Block = std::unique_ptr<std::byte, KN_BlockDeleter>;
+
   static Record*& link(const Record* node, int level) {
     return reinterpret_cast<Record**>(const_cast<Record*>(node))[-1 - level];
   }
@@ -115,6 +119,7 @@ class SkipList {
 
   bool search(const Record& key);
   Record* take_node(int& level);
+  void add_block();
 
   [[no_unique_address]] Compare compare_;
   bool before_first_ = false;
@@ -125,7 +130,7 @@ class SkipList {
   Record* free_nodes_ = nullptr;  // chained through their bottom links
   std::byte* fresh_ = nullptr;    // room for new nodes in the newest block
   std::byte* fresh_end_ = nullptr;
-  std::vector<std::unique_ptr<std::byte[]>> blocks_;
+  std::vector<Block> blocks_;
   RandomGenerator random_;
 };
 
@@ -196,16 +201,26 @@ Record* SkipList<Record, Compare>::take_node(int& level) {
   }
   level = RandomIndex(random_, kLevelChances);
   const std::size_t link_bytes = (level + 1) * sizeof(Record*);
-  if (static_cast<std::size_t>(fresh_end_ - fresh_) < link_bytes + kRecordBytes) {
-    const std::size_t bytes =
-        nodes_per_block_ * (kRecordBytes + kMeanLinkBytes) + kLevels * sizeof(Record*);
-    blocks_.push_back(std::make_unique_for_overwrite<std::byte[]>(bytes));
-    fresh_ = blocks_.back().get();
-    fresh_end_ = fresh_ + bytes;
-  }
+  if (static_cast<std::size_t>(fresh_end_ - fresh_) < link_bytes + kRecordBytes) add_block();
   std::byte* node = fresh_ + link_bytes;
   fresh_ = node + kRecordBytes;
   return reinterpret_cast<Record*>(node);
+}
+
+// A list that has grown long takes the large blocks that others leave behind: their memory has been
+// used before, which spares the page faults.
+template <class Record, class Compare>
+void SkipList<Record, Compare>::add_block() {
+  constexpr std::size_t kSmallBlocks = 8, kLargeBlockBytes = 524288;
+  const std::size_t bytes =
+      blocks_.size() >= kSmallBlocks
+          ? kLargeBlockBytes
+          : nodes_per_block_ * (kRecordBytes + kMeanLinkBytes) + kLevels * sizeof(Record*);
+  Block block(static_cast<std::byte*>(KN_Block_Alloc(bytes)));
+  if (!block) throw std::bad_alloc();
+  blocks_.push_back(std::move(block));
+  fresh_ = blocks_.back().get();
+  fresh_end_ = fresh_ + bytes;
 }
 
 template <class Record, class Compare>

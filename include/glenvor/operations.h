@@ -33,8 +33,8 @@
 // open.
 
 // Areas with areas: {2, 46} for a class of another kind. `type` may also be UPDATE (the overlay
-// replaces what it covers) or 50 (a union in which the overlay is cut, but not dissolved, by the
-// input). `gaps` is GAPS_KEEP or, for planar results, GAPS_FILL; {2, 98} for other values.
+// replaces what it covers) or 50 (a union in which areas of both classes that overlap become one).
+// `gaps` is GAPS_KEEP or, for planar results, GAPS_FILL; {2, 98} for other values.
 KN_API KN_Status KN_Areas_Overlay_With_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* overlay,
                                              KN_Class* output, KN_OPTION type, KN_OPTION planarity,
                                              KN_OPTION gaps, KN_OPTION parts);

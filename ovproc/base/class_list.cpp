@@ -92,6 +92,10 @@ void copy_missing(Cursor& a, const OvClassEntry& entry) {
   a.insert(entry.key, entry.count_word);
 }
 void pass_missing(Cursor&, const OvClassEntry&) {}
+void add_common(Cursor& a, const OvClassEntry& entry) {
+  set_count(*a.at(), count(*a.at()) + count(entry));
+  if (count(*a.at()) == 0) a.remove();
+}
 
 // Replaces a list by one with each of the source's keys as `map` gives it, once and with count 1.
 template <class Map>
@@ -180,15 +184,18 @@ void ov_classlist_xor(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
   combine(pools, a, b, remove_common, copy_missing);
 }
 
-void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
+void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& in_front,
+                        uint32_t area_layers) {
+  const auto counts = [area_layers](const OvClassEntry& entry) {
+    return area_layers >> (ov_key_layer(entry.key) & 31) & 1;
+  };
+  for (OvClassEntry* entry = a.first; entry; entry = entry->next) {
+    if (counts(*entry)) set_count(*entry, -count(*entry));
+  }
   combine(
-      pools, a, b,
-      [](Cursor& a, const OvClassEntry& entry) {
-        const int32_t left = count(entry) - count(*a.at());
-        if (left > 0)
-          set_count(*a.at(), left);
-        else
-          a.remove();
+      pools, a, in_front,
+      [counts](Cursor& a, const OvClassEntry& entry) {
+        counts(entry) ? add_common(a, entry) : a.remove();
       },
       copy_missing);
 }
@@ -198,12 +205,7 @@ void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList&
 }
 
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
-  combine(
-      pools, a, b,
-      [](Cursor& a, const OvClassEntry& entry) {
-        set_count(*a.at(), count(*a.at()) + count(entry));
-      },
-      copy_missing);
+  combine(pools, a, b, add_common, copy_missing);
 }
 
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList*& a, const OvClassList* b) {
@@ -249,10 +251,10 @@ void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list) {
   }
 }
 
-void ov_classlist_remove_layer(KN_PoolSet& pools, OvClassList& list, int32_t layer) {
+void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t layers) {
   Cursor cursor(pools, list);
   while (cursor.at()) {
-    if (ov_key_layer(cursor.at()->key) == layer) {
+    if (layers >> (ov_key_layer(cursor.at()->key) & 31) & 1) {
       cursor.remove();
     } else {
       cursor.step();

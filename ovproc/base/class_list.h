@@ -58,16 +58,19 @@ OvClassList* ov_classlist_clone(KN_PoolSet& pools, const OvClassList* source);  
 
 void ov_classlist_xor(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
 
-// Makes a boundary's list that of the areas that go on beyond it. B has those in front of it, each
-// as often as its parts overlap there. Keys that only the boundary has stay.
-void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
+// Leads across a boundary: from the areas that end there, which A holds, to those that go on, given
+// the areas in front of it. Counts tell how often an area covers a place. Where its outline crosses
+// itself they can be negative, and it covers the place all the same. In layers not named by the
+// mask keys do not count: those in both lists go, the others stay.
+void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& in_front,
+                        uint32_t area_layers);
 
 void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);
-void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);  // counts add
+void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b);  // counts add up
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList*& a, const OvClassList* b);
 void ov_classlist_reverse_negate(OvClassList& list);
 void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& b);
 void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list);
-void ov_classlist_remove_layer(KN_PoolSet& pools, OvClassList& list, int32_t layer);
+void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t layers);
 bool ov_classlist_several_features(const OvClassList* list);
 bool ov_classlist_equal(const OvClassList* a, const OvClassList* b);  // keys and counts

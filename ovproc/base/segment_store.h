@@ -46,20 +46,21 @@ struct OvClassRecord {
   bool visited;                    // by passes that handle each record once
 };
 
+// What most passes over the store look at comes first, in the cache line of the halves.
 struct OvSegmentRecord {
-  OvClassRecord* classes;
-  OvClassList* own;         // or absent
-  OvClassList* renumbered;  // line list of validation mode 1, or absent
-  OvArc* arc;               // the output record, made by the walks
-  OvSweepNode* sweep;       // its place in the sweep at hand; null outside
-  OvSegmentRecord* pieces;  // stored segments that the classification dissolved into this one
-  uint32_t sequence;        // 1, 2, ... in the order of making, at most 2^28 - 1
-  uint32_t number;          // 29 bits, given by the reader
-  uint32_t last_test;       // of the crack pass in which the segment took part
-  uint8_t kind;             // 0 to 7; 2 is a point
-  bool sequence_flag;       // the line runs from the second half to the first
+  uint32_t last_test;  // of the crack pass in which the segment took part
+  uint32_t sequence;   // 1, 2, ... in the order of making, at most 2^28 - 1
+  uint32_t number;     // 29 bits, given by the reader
+  uint8_t kind;        // 0 to 7; 2 is a point
+  bool sequence_flag;  // the line runs from the second half to the first
   bool selected_left, selected_right;
   bool tile_mark;  // by the tiled line classifications
+  OvClassRecord* classes;
+  OvSweepNode* sweep;       // its place in the sweep at hand; null outside
+  OvArc* arc;               // the output record, made by the walks
+  OvClassList* own;         // or absent
+  OvClassList* renumbered;  // line list of validation mode 1, or absent
+  OvSegmentRecord* pieces;  // stored segments that the classification dissolved into this one
 };
 
 struct OvStoreNode;

@@ -14,25 +14,18 @@ namespace {
 struct Pass {
   KN_PoolSet& pools;
   OvSelection selection;
-  uint32_t layers_of_areas;  // whose keys all stand for areas, none for what lies outside them
+  uint32_t area_layers;
 };
-
-uint32_t layers_of_areas(const OvParamBlock& params) {
-  constexpr int32_t kNoOutside = 2;
-  uint32_t layers = 0;
-  for (int32_t k = 0; k < params.layer_count; ++k)
-    if (params.layers[k].outside_mode == kNoOutside) layers |= ov_layer_bit(k + 1);
-  return layers;
-}
 
 using ClassifySegment = void (*)(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left);
 
-// A mask cannot tell how many areas of a layer overlap: where one of them ends, the features on the
-// right show whether the layer goes on.
+// Masks cannot tell how many areas of a layer cover a side, and so whether the layer goes on where
+// one of them ends. The features on the right can.
 void by_masks(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left, uint32_t layers) {
   OvClassRecord& classes = *segment.classes;
   ov_classify_spread_masks(classes, *left.classes);
-  classes.right_mask |= ov_classify_layers(&classes.right) & pass.layers_of_areas;
+  classes.right_mask &= ~pass.area_layers;
+  classes.right_mask |= ov_classify_layers(&classes.right) & pass.area_layers;
   ov_classify_eval_area(pass.selection, left, segment, layers);
 }
 
@@ -40,21 +33,21 @@ void by_masks_with_right_features(const Pass& pass, OvSegmentRecord& segment,
                                   OvSegmentRecord& left) {
   OvClassRecord& classes = *segment.classes;
   const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
-  ov_classlist_cross(pass.pools, classes.left, left.classes->right);
+  ov_classlist_cross(pass.pools, classes.left, left.classes->right, pass.area_layers);
   ov_classlist_merge(pass.pools, classes.right, classes.left);
   by_masks(pass, segment, left, layers);
 }
 
 void by_masks_with_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
   const uint32_t layers = ov_classify_segment_mask(pass.selection, *segment.classes);
-  ov_classify_spread_features(pass.pools, *segment.classes, *left.classes);
+  ov_classify_spread_features(pass.pools, *segment.classes, *left.classes, pass.area_layers);
   by_masks(pass, segment, left, layers);
 }
 
 void by_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
   OvClassRecord& classes = *segment.classes;
   const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
-  ov_classify_spread_features(pass.pools, classes, *left.classes);
+  ov_classify_spread_features(pass.pools, classes, *left.classes, pass.area_layers);
   classes.left_mask = ov_classify_layers(&classes.left);
   classes.right_mask = ov_classify_layers(&classes.right);
   ov_classify_eval_area_features(pass.selection, left, segment, layers);
@@ -107,7 +100,7 @@ void follow(OvWorkArea& work, OvHalfSegment& half, const OvHalfSegment& previous
 
 int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
   if (const int32_t status = ov_classify_begin(work)) return status;
-  Pass pass{work.pools, ov_classify_selection(work), layers_of_areas(*work.params)};
+  Pass pass{work.pools, ov_classify_selection(work), ov_classify_area_layers(*work.params)};
   pass.selection.dissolves &= classifier.evaluates;
   pass.selection.both_sides = !work.params->rings_needed;
 

@@ -170,11 +170,9 @@ void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
         if (value == kBoth) stripped |= at.idl_mask;
         return false;
       });
-  for (int32_t layer = 1; stripped && layer <= kMaxLayers; ++layer) {
-    if (!(stripped & ov_layer_bit(layer))) continue;
-    ov_classlist_remove_layer(pools, classes.left, layer);
-    ov_classlist_remove_layer(pools, classes.right, layer);
-  }
+  if (!stripped) return;
+  ov_classlist_remove_layers(pools, classes.left, stripped);
+  ov_classlist_remove_layers(pools, classes.right, stripped);
 }
 
 int32_t ov_classify_check_for_points(const OvStatement* program) {

@@ -21,6 +21,7 @@ void join_sides(KN_PoolSet& pools, OvClassRecord& classes, const OvClassRecord& 
 struct Pass {
   KN_PoolSet& pools;
   OvSelection selection;
+  uint32_t area_layers;
 };
 
 // A segment and its left neighbour, which may lie on it.
@@ -41,7 +42,7 @@ void by_masks(const Pass& pass, const Pair& pair) {
   }
   ov_classify_eval_area(pass.selection, pair.left, pair.segment,
                         ov_classify_segment_mask(pass.selection, classes));
-  if (!pair.coincident) ov_classify_spread_features(pass.pools, classes, left);
+  if (!pair.coincident) ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
 }
 
 using Evaluate = void (*)(const OvSelection&, OvSegmentRecord&, uint32_t layers);
@@ -54,7 +55,7 @@ void by_features(const Pass& pass, const Pair& pair) {
   if (pair.coincident) {
     join_sides(pass.pools, classes, left);
   } else {
-    ov_classify_spread_features(pass.pools, classes, left);
+    ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
     classes.left_mask = ov_classify_layers(&classes.left);
     classes.right_mask = ov_classify_layers(&classes.right);
   }
@@ -129,7 +130,7 @@ void strip_all(OvWorkArea& work, const OvSelection& selection) {
 
 int32_t classify_lines(OvWorkArea& work, const Classifier& classifier, bool folds_layers) {
   if (const int32_t status = ov_classify_begin(work)) return status;
-  Pass pass{work.pools, ov_classify_selection(work)};
+  Pass pass{work.pools, ov_classify_selection(work), ov_classify_area_layers(*work.params)};
   pass.selection.both_sides = true;
   pass.selection.folds_layers = folds_layers;
 

@@ -97,12 +97,13 @@ void ov_classify_copy_node_marks(OvWorkArea& work) {
 
 void ov_classify_strip_tile_layer(OvWorkArea& work) {
   const OvClassRecord* last = nullptr;
+  const uint32_t frame = ov_layer_bit(work.params->layer_count);
   for_each_half(work, [&](const OvHalfSegment& half) {
     OvClassRecord* classes = half.segment->classes;
     if (!half.is_first() || classes == last) return;
     last = classes;
-    ov_classlist_remove_layer(work.pools, classes->left, work.params->layer_count);
-    ov_classlist_remove_layer(work.pools, classes->right, work.params->layer_count);
+    ov_classlist_remove_layers(work.pools, classes->left, frame);
+    ov_classlist_remove_layers(work.pools, classes->right, frame);
   });
 }
 

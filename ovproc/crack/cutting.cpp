@@ -15,11 +15,12 @@ void step_back(OvWorkArea& work, const OvHalfSegment* half, OvHalfSegment*& posi
 // The features to which new vertices on a segment belong: its own, without points.
 void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& classes) {
   ov_classlist_copy_abs(work.pools, *sides.self, classes);
+  uint32_t points = 0;
   for (int32_t k = 0; k < work.params->layer_count; ++k) {
     if (work.params->layers[k].type != OvKind::point) continue;
-    ov_classlist_remove_layer(work.pools, classes, k + 1);
-    ov_classlist_remove_layer(work.pools, classes, k + 1 + kFoldedLayers);
+    points |= ov_layer_bit(k + 1) | ov_layer_bit(k + 1 + kFoldedLayers);
   }
+  if (points) ov_classlist_remove_layers(work.pools, classes, points);
 }
 
 // Keeps the sweep's position and the marks right.

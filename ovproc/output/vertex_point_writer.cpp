@@ -92,7 +92,7 @@ class VertexPointWriter {
                            : ov_classify_eval_point(work_, &around);
     if (status == 1) {
       if (tiled && taken_.each == OvPointFor::vertex)
-        ov_classlist_remove_layer(work_.pools, around, kTileLayer);
+        ov_classlist_remove_layers(work_.pools, around, ov_layer_bit(kTileLayer));
       status = write_points(vertex, halves, around);
     }
     ov_classlist_clear(work_.pools, around);

@@ -82,7 +82,7 @@ TEST_F(ClassListTest, ChangesOneList) {
 
   const OvClassKey other = ov_make_key(pools, 3, 5);
   list = make({-other, 1, other});
-  ov_classlist_remove_layer(pools, list, 3);
+  ov_classlist_remove_layers(pools, list, 1u << 3);
   expect(list, {1});
 }
 

@@ -105,18 +105,35 @@ TEST_F(RunDriver, KeepsHoles) {
   EXPECT_EQ(areas(), std::vector<double>{9600});
 }
 
-// Whether two parts of one area overlap or two areas of a layer, all three pieces come back.
+// Parts of an area may overlap, areas of a layer too, and outlines may cross themselves. Whatever
+// is covered comes back.
 TEST_F(RunDriver, KeepsWhatOverlapsInALayer) {
   const Path first = square(0, 0, 100), second = square(50, 50, 100);
-  const std::vector<std::vector<Path>> layers[] = {{{first, second}}, {{first}, {second}}};
-  for (const auto& layer : layers) {
+  const Path bow = {{0, 0}, {100, 100}, {100, 0}, {0, 100}, {0, 0}};
+  const std::pair<std::vector<std::vector<Path>>, std::vector<double>> cases[] = {
+      {{{first, second}}, {7500, 2500, 7500}},
+      {{{first}, {second}}, {7500, 2500, 7500}},
+      {{{bow}}, {2500, 2500}},
+  };
+  for (const auto& [layer, expected] : cases) {
     for (const int32_t code : {0, 17}) {
-      SCOPED_TRACE(testing::Message() << layer.size() << " areas, code " << code);
+      SCOPED_TRACE(testing::Message() << "case " << expected.size() << ", code " << code);
       request.LayerCount = 0;
       add_layer(OvKind::area, layer);
       ASSERT_EQ(overlay(code, "{SEL 1}"), 0);
-      EXPECT_EQ(areas(), (std::vector<double>{7500, 2500, 7500}));
+      EXPECT_EQ(areas(), expected);
     }
+  }
+}
+
+// Between lines nothing is covered, but what they enclose is an area.
+TEST_F(RunDriver, FindsTheAreasBetweenLines) {
+  add_layer(OvKind::line, {{square(0, 0, 100)}, {{{0, 0}, {100, 100}}}});
+  request.NoGaps = 1;
+  for (const int32_t code : {4, 32}) {
+    SCOPED_TRACE(code);
+    ASSERT_EQ(overlay(code, "{SEL 1}"), 0);
+    EXPECT_EQ(areas(), (std::vector<double>{5000, 5000}));
   }
 }
 

@@ -145,7 +145,7 @@ TEST_F(Channels, AliasesReadAndWriteTheOriginal) {
   }
 }
 
-// Pieces of all sizes, some longer than the buffer, in order and at random.
+// Pieces of all sizes, some so long that they go past the pages in memory, in order and at random.
 TEST_F(Channels, EqualAModelWhenSpilledAndRewrittenAtRandom) {
   fill_memory();
   RandomGenerator random(7);
