@@ -70,7 +70,9 @@ void choose_grid(KN_GraphParams& params, const std::string& tolerance) {
                                            &params.x_origin, &params.y_origin, &unused, &unused,
                                            &unused, &unused));
   check(KN_Mbr_Get_Minimum_Tolerance(&params.extent, precision, &params.xy_tolerance));
-  if (!tolerance.empty() && !(std::istringstream(tolerance) >> params.xy_tolerance))
+  if (tolerance.empty()) return;
+  std::istringstream number(tolerance);
+  if (!(number >> params.xy_tolerance) || !number.eof())
     throw std::runtime_error("the tolerance is no number");
 }
 

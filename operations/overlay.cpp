@@ -69,7 +69,7 @@ constexpr Overlay kLinesWithAreas = {
 
 // ---- Options
 
-constexpr KN_OPTION kUncutUnion = KN_OPTION{50};
+constexpr KN_OPTION kMerge = KN_OPTION{50};
 constexpr int32_t kZForNonPlanar = 8, kDefaultMethod = 9;
 
 struct Options {
@@ -84,7 +84,7 @@ KN_OPTION choose(KN_OPTION option, std::initializer_list<KN_OPTION> accepted, KN
 
 Options choose_options(const Overlay& operation, const Options& given) {
   Options chosen = given;
-  const bool only_for_areas = given.type == KN_OPTION_UPDATE || given.type == kUncutUnion;
+  const bool only_for_areas = given.type == KN_OPTION_UPDATE || given.type == kMerge;
   if (!only_for_areas || !operation.between_areas())
     chosen.type = choose(given.type,
                          {KN_OPTION_UNION, KN_OPTION_INTERSECTION, KN_OPTION_CLIP,
