@@ -107,13 +107,7 @@ int32_t OvLineWriter::end_chain(const OvHalfSegment& to) {
   bool full;
   if (const int32_t status = check_room(ov_exchange.Coverage_Arc_Add_Vertex(work_, to.at()), full))
     return status;
-  if (const int32_t status = ov_exchange.Coverage_Write_Arc(work_, chain_)) return status;
-  if (plan_.coverage_arcs)
-    if (const int32_t status = ov_exchange.Coverage_Write_Arc_Attributes(work_, chain_))
-      return status;
-  if (plan_.coverage_nodes)
-    if (const int32_t status = ov_exchange.Coverage_Write_Node_Attributes(work_, chain_))
-      return status;
+  if (const int32_t status = ov_output_write_coverage_arc(work_, chain_)) return status;
   return plan_.arc_refs ? refer_to_sources(ov_exchange.Coverage_Write_Line_Parentage) : 0;
 }
 

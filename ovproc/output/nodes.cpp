@@ -1,4 +1,4 @@
-// The nodes of the result and the source features that own them.
+// The nodes of the result and the source features that own them; the arcs between them.
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
@@ -34,4 +34,13 @@ int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex
     if (status) return status;
   }
   return 0;
+}
+
+int32_t ov_output_write_coverage_arc(OvWorkArea& work, const OvArc& arc) {
+  const OvSinkPlan& plan = ov_output_plan(work);
+  int32_t status = ov_exchange.Coverage_Write_Arc(work, arc);
+  if (!status && plan.coverage_arcs) status = ov_exchange.Coverage_Write_Arc_Attributes(work, arc);
+  if (!status && plan.coverage_nodes)
+    status = ov_exchange.Coverage_Write_Node_Attributes(work, arc);
+  return status;
 }

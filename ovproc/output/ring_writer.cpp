@@ -197,15 +197,8 @@ int32_t OvRingWriter::write_new_chain(bool turns_back) {
     if (const int32_t status = ov_exchange.Shapefile_Write_Line()) return status;
     ++line_shapes_;
   }
-  if (plan_.coverage) {
-    if (const int32_t status = ov_exchange.Coverage_Write_Arc(work_, chain_)) return status;
-    if (plan_.coverage_arcs)
-      if (const int32_t status = ov_exchange.Coverage_Write_Arc_Attributes(work_, chain_))
-        return status;
-    if (plan_.coverage_nodes)
-      if (const int32_t status = ov_exchange.Coverage_Write_Node_Attributes(work_, chain_))
-        return status;
-  }
+  if (plan_.coverage)
+    if (const int32_t status = ov_output_write_coverage_arc(work_, chain_)) return status;
   bool dropped = false;
   if (plan_.database_arcs)
     if (const int32_t status =

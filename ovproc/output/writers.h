@@ -13,5 +13,8 @@ int32_t ov_output_write_points(OvWorkArea& work);
 int32_t ov_output_number_node(OvWorkArea& work, OvVertex& vertex);
 int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex& vertex);
 
+// Writes a finished arc into the coverage, with the attribute rows that go with it.
+int32_t ov_output_write_coverage_arc(OvWorkArea& work, const OvArc& arc);
+
 // Merges the polygons of each source feature into its region and writes those to ".reg".
 int32_t ov_regbuild_cache(OvWorkArea& work);

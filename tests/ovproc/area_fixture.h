@@ -13,6 +13,7 @@
 #include "ovproc/output/writers.h"
 #include "ovproc/structure/structure.h"
 #include "runtime/unaligned.h"
+#include "tests/ovproc/empty_store.h"
 #include "tests/ovproc/output_fixture.h"
 
 constexpr OvClassKey key(int32_t layer, int32_t feature) {
@@ -57,12 +58,7 @@ class AreaRun : public OutputTest {
     }
     KN_ChannelCache_Destroy(context, 1);  // records keep their lengths
     KN_ChannelCache_Create(context, 1);
-    KN_PoolSet_Release(work.pools);
-    ov_start_pools(work);
-    work.store = {};
-    ov_ugrid_clear(work.grid);
-    ov_yskip_init_levels(work);
-    ov_yskip_init_bones(work);
+    restart_store(work);
     ov_input_add_universe_frame(work);
   }
 

@@ -13,6 +13,7 @@
 
 #include "ovproc/classify/selection.h"
 #include "ovproc/input/universe_frame.h"
+#include "tests/ovproc/empty_store.h"
 #include "tests/support/scratch_user.h"
 
 namespace {
@@ -59,12 +60,7 @@ class ClassifyTest : public testing::Test {
       params.layers[k].outside_mode = 2;
       params.feature_one_layers |= ov_layer_bit(static_cast<int32_t>(k) + 1);
     }
-    KN_PoolSet_Release(work.pools);
-    ov_start_pools(work);
-    work.store = {};
-    ov_ugrid_clear(work.grid);
-    ov_yskip_init_levels(work);
-    ov_yskip_init_bones(work);
+    restart_store(work);
     ov_input_add_universe_frame(work);
   }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ovproc/crack/crack.h"
+#include "tests/ovproc/empty_store.h"
 
 namespace {
 
@@ -26,12 +27,7 @@ class ClusterTest : public testing::Test {
   void start(OvKind kind, int32_t code = 0) {
     params.current = kind;
     params.code = code;
-    KN_PoolSet_Release(work.pools);
-    ov_start_pools(work);
-    work.store = {};
-    ov_ugrid_clear(work.grid);
-    ov_yskip_init_levels(work);
-    ov_yskip_init_bones(work);
+    restart_store(work);
     ov_store_add_frame(work, {});
   }
 

@@ -14,6 +14,7 @@
 #include "ovproc/input/readers.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
+#include "tests/ovproc/empty_store.h"
 
 inline OvClassKey key(int32_t layer, int32_t feature) {
   return (layer - 1) << kFeatureBits | feature;
@@ -58,12 +59,7 @@ class ReaderTest : public testing::Test {
 
   // An empty store for the parameters as they stand now.
   void start() {
-    KN_PoolSet_Release(work.pools);
-    ov_start_pools(work);
-    work.store = {};
-    ov_ugrid_clear(work.grid);
-    ov_yskip_init_levels(work);
-    ov_yskip_init_bones(work);
+    restart_store(work);
     ov_store_add_frame(work, {});
     work.input.points = 0;
   }
