@@ -54,7 +54,7 @@ std::vector<Line> shuffled(std::vector<Line> lines) {
 
 struct Run {
   Run() {
-    params->code = 17;
+    params->code = OV_OP_OVERLAY;
     work.params = params.get();
     ov_start_pools(work);
     ov_yskip_init_levels(work);

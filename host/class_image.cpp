@@ -151,11 +151,11 @@ KN_AttributeRows KN_ClassImage_Write_Tagged_Attribute_Rows(KN_ClassImage& image,
   const KN_RefRecord* label = labels ? SkipList_Find_Id(*labels, polygon) : nullptr;
   return append_rows(image, feature, [&](KN_AttrRecord& row) {
     if (!label) return KN_AttrRecord_Set_Value(row, 0);
-    const KN_IdEntry* point = KN_IdMap_Find_Record(points, label->source);
+    const KN_IdEntry* point = KN_IdMap_Find_Record(points, label->by_labeled_polygon().label);
     if (!point) throw KN_STATUS_NO_SUCH_FEATURE;
     KN_AttrRecord_Set_Value(row, point->id);
     label = KN_RefTable::after(label);
-    if (label && label->element != polygon) label = nullptr;
+    if (label && label->by_labeled_polygon().polygon != polygon) label = nullptr;
   });
 }
 

@@ -31,8 +31,6 @@ struct KN_Range {
   bool empty() const { return maximum < minimum; }
 };
 
-constexpr KN_Mbr KN_EMPTY_MBR{DBL_MAX, DBL_MAX, -DBL_MAX, -DBL_MAX};
-
 // Positions are words from the shape's start; 0 stands for what the shape does not have.
 struct KN_ShapeLayout {
   KN_SHAPE_KIND kind;

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int32_t kSplitLines = 4;  // a type of classes: cut where they meet anything
-constexpr int32_t kZMethod = 8;     // keeps each feature's own Z
 
 // The open class under its place in the graph's list.
 KN_FeatureClass describe(KN_Class& cls, int32_t number) {
@@ -75,7 +74,7 @@ KN_Status KN_Graph_Integrate(const KN_Mbr* area, KN_Graph* graph) {
     if (!graph) throw KN_STATUS_NULL_ITEM;
     KN_Log_Operation_Banner("KN_Graph_Integrate");
     KN_Context& context = *graph->context;
-    const bool uses_z_method = context.settings.z_method == kZMethod;
+    const bool uses_z_method = context.settings.z_method == KN_ADJUST_SPREAD;
     const KN_OperationSlot slot(context);
     const auto image = KN_New_Image(context);
     const bool splits = load_classes(*image, *graph, KN_Search_In(area, *graph));

@@ -69,9 +69,6 @@ constexpr Overlay kLinesWithAreas = {
 
 // ---- Options
 
-constexpr KN_OPTION kMerge = KN_OPTION{50};
-constexpr int32_t kZForNonPlanar = 8, kDefaultMethod = 9;
-
 struct Options {
   KN_OPTION type, planarity, gaps, parts;
 };
@@ -84,7 +81,7 @@ KN_OPTION choose(KN_OPTION option, std::initializer_list<KN_OPTION> accepted, KN
 
 Options choose_options(const Overlay& operation, const Options& given) {
   Options chosen = given;
-  const bool only_for_areas = given.type == KN_OPTION_UPDATE || given.type == kMerge;
+  const bool only_for_areas = given.type == KN_OPTION_UPDATE || given.type == KN_OPTION_MERGE;
   if (!only_for_areas || !operation.between_areas())
     chosen.type = choose(given.type,
                          {KN_OPTION_UNION, KN_OPTION_INTERSECTION, KN_OPTION_CLIP,
@@ -102,9 +99,9 @@ Options choose_options(const Overlay& operation, const Options& given) {
 // Whether the run uses Z method 8. A host that asks for planar results by name gives it up, for
 // later operations too.
 bool settle_z_method(KN_ContextSettings& settings, KN_OPTION planarity) {
-  if (settings.z_method != kZForNonPlanar) return false;
+  if (settings.z_method != KN_ADJUST_SPREAD) return false;
   if (planarity != KN_OPTION_PLANAR) return true;
-  settings.z_method = settings.m_method = settings.point_id_method = kDefaultMethod;
+  settings.z_method = settings.m_method = settings.point_id_method = KN_ADJUST_DEFAULT;
   return false;
 }
 

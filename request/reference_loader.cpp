@@ -104,7 +104,7 @@ constexpr std::array<Rule, 3> rules_of(KN_Refs which) {
     case KN_Refs::Arc_Node_Option:
       return {{{&R::node_refs, kPointNodes, kPoints}, {&R::arc_refs, kArcs, kSides | kClips}}};
     case KN_Refs::Arc_Node_Sided:
-      return {{{&R::arc_refs, kArcs, kSides}, {&R::node_refs, kNodes, 0, 3}}};
+      return {{{&R::arc_refs, kArcs, kSides}, {&R::node_refs, kNodes, 0, kTileLayer}}};
     case KN_Refs::Split:
       return {{{&R::polygon_refs, kPolygons, kTriplesOnly | kRenumbers, 1},
                {&R::arc_refs, kArcs, kSided},
@@ -113,7 +113,7 @@ constexpr std::array<Rule, 3> rules_of(KN_Refs which) {
       return {{{&R::polygon_refs, kPolygons, kTriplesOnly | kRenumbers, 1},
                {&R::arc_refs, kArcs, kSided}}};
     case KN_Refs::Labeled_Tile:
-      return {{{&R::polygon_refs, kPolygons, kTriplesOnly, 3}}};
+      return {{{&R::polygon_refs, kPolygons, kTriplesOnly, kTileLayer}}};
     case KN_Refs::Arc_Node:
       return {{{&R::arc_refs, kArcs, kBySource}, {&R::node_refs, kNodes, kBySource}}};
     case KN_Refs::Validate_Arc_Node:
@@ -347,10 +347,10 @@ void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage
   KN_RefRecord* next = nullptr;
   for (KN_RefRecord* ref = request.arc_refs->first(); ref; ref = next) {
     next = KN_RefTable::after(ref);
-    const int32_t line = std::abs(ref->element);
+    const int32_t line = std::abs(ref->of_split_line().line);
     if (ref->source_id == 0) ref->source_id = entry_of(lines, line, KN_STATUS_NO_SOURCE).id;
     if (ref->output_id == 0) ref->output_id = ref->source_id;
-    if (next && next->element == ref->element) next->output_id = -1;
+    if (next && next->same_lead(*ref)) next->output_id = -1;
   }
 }
 

@@ -16,8 +16,8 @@
 #include "request/upper_services.h"
 
 // Which references, and what becomes of them. Where the source's number loses its sign, the record
-// says instead on which side of an arc the source lies. "By source" puts the source's number first
-// and the element's last.
+// says instead on which side of an arc the source lies. Tables "by source" are read through
+// KN_RefRecord::by_source.
 enum class KN_Refs {
   All,  // polygons, sides of arcs, nodes
 
@@ -31,7 +31,7 @@ enum class KN_Refs {
 
   // Polygons are renumbered in the order of their records; only those of the first layer count.
   Split,         // and sides of arcs, nodes
-  Labeled,       // and sides of arcs; labels by point in the node table, by polygon in their own
+  Labeled,       // and sides of arcs; by_label in the node table, by_labeled_polygon in their own
   Labeled_Tile,  // polygons of the third layer as they are, and labels
 
   Arc_Node,           // by source
@@ -43,7 +43,7 @@ enum class KN_Refs {
 
 void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t option = 0);
 
-// Arcs of the lines whose classes are split at nodes: {line, class, arc} with the side. KN_STATUS
+// Arcs of the lines whose classes are split at nodes: of_split_line, with the side. KN_STATUS
 // 42 for a line that the image does not know.
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                         const KN_ClassImage& image);
@@ -52,7 +52,7 @@ void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Gra
 
 using KN_CoverageRecord = std::array<int32_t, 3>;
 
-// Polygons of classes of type 2: {polygon, class, area}. KN_STATUS 42 for an unknown area.
+// Polygons of classes of type 2: of_coverage_polygon. KN_STATUS 42 for an unknown area.
 void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                            const KN_ClassImage& image,
                                            std::span<const KN_CoverageRecord> records);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "host/graph.h"
+#include "ovproc/base/class_list.h"
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/tolerances.h"
 #include "runtime/channels.h"
@@ -67,13 +68,14 @@ struct Selection {
 };
 
 struct CodeForOption {
-  int32_t option = 0, code = 0;
+  int32_t option = 0;
+  OvOpCode code = OV_OP_SELECT;
 };
 struct OperationCode {
-  int32_t code;
+  OvOpCode code;
   CodeForOption others[3];
 
-  constexpr OperationCode(int32_t code, CodeForOption a = {}, CodeForOption b = {},
+  constexpr OperationCode(OvOpCode code, CodeForOption a = {}, CodeForOption b = {},
                           CodeForOption c = {})
       : code(code), others{a, b, c} {}
 };
@@ -108,7 +110,6 @@ struct Setup {
 
 // ---- The table
 
-constexpr int32_t kMerge = 50;  // a union in which areas that overlap become one
 constexpr int32_t kLabelsOfLines = 25;
 constexpr int32_t kSimplifyAsLines = 2;
 
@@ -121,11 +122,14 @@ constexpr char kBoth[] = "{SEL 1; SEL 2; AND}";
 constexpr char kEither[] = "{SEL 1; SEL 2; OR}";
 constexpr char kEitherLine[] = "{SEL 1; SEL 2; OR;}";
 
-constexpr OperationCode kAreasNonPlanar = {
-    18, {KN_OPTION_UPDATE, 33}, {kMerge, 33}, {KN_OPTION_CLIP, 8}};
-constexpr OperationCode kLinesPlanar = {17, {KN_OPTION_CLIP, 19}};
-constexpr OperationCode kLinesNonPlanar = {18, {KN_OPTION_CLIP, 20}};
-constexpr OperationCode kSplit = {4, {kLabelsOfLines, 10}};
+constexpr OperationCode kAreasNonPlanar = {OV_OP_OVERLAY_NONPLANAR,
+                                           {KN_OPTION_UPDATE, OV_OP_UPDATE_NONPLANAR},
+                                           {KN_OPTION_MERGE, OV_OP_UPDATE_NONPLANAR},
+                                           {KN_OPTION_CLIP, OV_OP_CLIP_AREAS_NONPLANAR}};
+constexpr OperationCode kLinesPlanar = {OV_OP_OVERLAY, {KN_OPTION_CLIP, OV_OP_CLIP_LINES}};
+constexpr OperationCode kLinesNonPlanar = {OV_OP_OVERLAY_NONPLANAR,
+                                           {KN_OPTION_CLIP, OV_OP_CLIP_LINES_NONPLANAR}};
+constexpr OperationCode kSplit = {OV_OP_SPLIT, {kLabelsOfLines, OV_OP_SPLIT_WITH_GAPS}};
 
 constexpr Setting kChunk = {&C::ChunkRun, 1}, kTileRun = {&C::TileRun, 1};
 constexpr Setting kPreOverlay = {&C::PreOverlay, 1};
@@ -138,12 +142,12 @@ constexpr Setup second_pass(int32_t traits, Setting setting = {}) {
   return {{result(KN_FTYPE_AREA, OvKind::line), result(KN_FTYPE_LINE, OvKind::line),
            result(KN_FTYPE_POINT, OvKind::point)},
           kAnyLayer,
-          7,
+          OV_OP_ARCS_UNCRACKED,
           traits | kHeldOnly | kDefaultPreference,
           {setting}};
 }
 
-constexpr Setup validation_step(int32_t mode, int32_t code, Layer points) {
+constexpr Setup validation_step(int32_t mode, OvOpCode code, Layer points) {
   return {{result(KN_FTYPE_AREA, OvKind::area), result(KN_FTYPE_LINE, OvKind::line), points},
           kAnyLayer,
           code,
@@ -155,13 +159,21 @@ constexpr Setup setup_of(KN_Setup setup) {
   using enum KN_Setup;
   switch (setup) {
     case Integrate:
-      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly};
+      return {{areas(), lines(), points()}, kAnyLayer, OV_OP_INTEGRATE, kHeldOnly};
     case Integrate_Arcs_Chunked:
-      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kTileOverload};
+      return {{areas(), lines(), points()}, kAnyLayer, OV_OP_INTEGRATE, kHeldOnly | kTileOverload};
     case Integrate_Tiled:
-      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kZTolerance, {kTileRun}};
+      return {{areas(), lines(), points()},
+              kAnyLayer,
+              OV_OP_INTEGRATE,
+              kHeldOnly | kZTolerance,
+              {kTileRun}};
     case Integrate_Chunked:
-      return {{areas(), lines(), points()}, kAnyLayer, 5, kHeldOnly | kZTolerance, {kChunk}};
+      return {{areas(), lines(), points()},
+              kAnyLayer,
+              OV_OP_INTEGRATE,
+              kHeldOnly | kZTolerance,
+              {kChunk}};
     case Integrate_Pass2:
       return second_pass(0);
     case Integrate_Arcs_Chunked_Pass2:
@@ -172,76 +184,84 @@ constexpr Setup setup_of(KN_Setup setup) {
       return second_pass(0, kTileRun);
 
     case Lines_Create:
-      return {{lines()}, kOne, 5};
+      return {{lines()}, kOne, OV_OP_INTEGRATE};
     case Buffer_Lines_OneSided:
-      return {{lines()}, {}, 5, kDefaultPreference};
+      return {{lines()}, {}, OV_OP_INTEGRATE, kDefaultPreference};
     case Shape_Simplify:
-      return {{lines()}, kOne, {0, {kSimplifyAsLines, 13}}};
+      return {{lines()}, kOne, {OV_OP_SELECT, {kSimplifyAsLines, OV_OP_ARCS}}};
     case Copy_Lines:
-      return {{lines()}, kOne, 50, kDefaultPreference};
+      return {{lines()}, kOne, OV_OP_COPY_LINES, kDefaultPreference};
     case Areas_Self_Planar:
-      return {{areas()}, kOne, 17};
+      return {{areas()}, kOne, OV_OP_OVERLAY};
     case Areas_Self_NonPlanar:
-      return {{areas()}, kOne, 18};
+      return {{areas()}, kOne, OV_OP_OVERLAY_NONPLANAR};
 
     case Area_Relate_Area:
-      return {{areas(), areas(2)}, kEither, 9};
+      return {{areas(), areas(2)}, kEither, OV_OP_RELATE};
     case Point_Relate_Area:
-      return {{points(), areas(2)}, kEither, 9, 0, {kNoNodes}};
+      return {{points(), areas(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Points_Relate_Area:
-      return {{points(), areas(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 2}}};
+      return {{points(), areas(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 2}}};
     case Line_Relate_Area:
-      return {{lines(), areas(2)}, kEitherLine, 9, 0, {kNoNodes}};
+      return {{lines(), areas(2)}, kEitherLine, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Relate_Line:
     case Shape_Validate:
-      return {{lines(), lines(2)}, kEitherLine, 9, 0, {kNoNodes}};
+      return {{lines(), lines(2)}, kEitherLine, OV_OP_RELATE, 0, {kNoNodes}};
     case Point_Relate_Line:
-      return {{points(), lines(2)}, kEither, 9, 0, {kNoNodes}};
+      return {{points(), lines(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Points_Relate_Line:
-      return {{points(), lines(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+      return {{points(), lines(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
     case Point_Relate_Point:
-      return {{points(), points(2)}, kEither, 9, 0, {kNoNodes}};
+      return {{points(), points(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Point_Parts_Relate:
-      return {{points(), points(2)}, kEither, 9, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+      return {
+          {points(), points(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
 
     case Polygons_Create_From_Area:
-      return {{areas(), areas(2)}, Overlay::areas, 0};
+      return {{areas(), areas(2)}, Overlay::areas, OV_OP_SELECT};
     case Polygons_Split:
       return {{areas(), lines(2)}, kEither, kSplit};
     case Polygons_Split_OneSided:
-      return {
-          {areas(2), splitting(lines())}, kDissolve, {64, {KN_OPTION_SIDE_LEFT, 63}}, 0, {kQuiet}};
+      return {{areas(2), splitting(lines())},
+              kDissolve,
+              {OV_OP_SPLIT_RIGHT, {KN_OPTION_SIDE_LEFT, OV_OP_SPLIT_LEFT}},
+              0,
+              {kQuiet}};
     case Polygons_Split_OneSided_By_Areas:
       return {{areas(2), splitting(outlines())},
               kDissolve,
-              {64, {KN_OPTION_SIDE_LEFT, 63}},
+              {OV_OP_SPLIT_RIGHT, {KN_OPTION_SIDE_LEFT, OV_OP_SPLIT_LEFT}},
               0,
               {kQuiet}};
     case Buffer_Areas_From_Lines:
-      return {{outlines()}, kOne, 45, kToleranceOfContext, {kQuiet}};
+      return {{outlines()}, kOne, OV_OP_AREAS_FROM_LINES, kToleranceOfContext, {kQuiet}};
     case Labeled_Polygons_Split:
       return {{areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", kSplit};
     case Labeled_Areas_From_Lines_Tiled:
       return {{lines(), points(), areas(2)},
               "{SEL 1; SEL 3; AND; IDL 2}",
-              45,
+              OV_OP_AREAS_FROM_LINES,
               kTile | kLendsStorage,
-              {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 3}}};
+              {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, kTileLayer}}};
     case Areas_Auto_Complete:
-      return {{areas(), lines(2)}, "{SEL 1; IDL 2; SEL 2; OR}", 32, 0, {{&C::NoGaps, 1}}};
+      return {{areas(), lines(2)},
+              "{SEL 1; IDL 2; SEL 2; OR}",
+              OV_OP_AUTO_COMPLETE,
+              0,
+              {{&C::NoGaps, 1}}};
 
     case Areas_Overlay_Planar:
-      return {{areas(), areas(2)}, Overlay::areas, 17};
+      return {{areas(), areas(2)}, Overlay::areas, OV_OP_OVERLAY};
     case Areas_Overlay_NonPlanar:
       return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar};
     case Areas_Overlay_Planar_Chunked:
-      return {{areas(), areas(2)}, Overlay::areas, 17, kZTolerance, {kChunk}};
+      return {{areas(), areas(2)}, Overlay::areas, OV_OP_OVERLAY, kZTolerance, {kChunk}};
     case Areas_Overlay_NonPlanar_Chunked:
       return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar, 0, {kTileRun}};
     case Areas_Overlay_Planar_Tiled:
       return {{areas(), areas(2), areas(3)},
               Overlay::areas_in_tile,
-              17,
+              OV_OP_OVERLAY,
               kTile | kLendsStorage,
               {kTileRun}};
     case Areas_Overlay_NonPlanar_Tiled:
@@ -251,19 +271,23 @@ constexpr Setup setup_of(KN_Setup setup) {
               kTile,
               {kTileRun}};
     case Areas_NoGaps:
-      return {{areas()}, kOne, 34, 0, {{&C::NoGaps, 1}}};
+      return {{areas()}, kOne, OV_OP_GAPS, 0, {{&C::NoGaps, 1}}};
     case Areas_Subdivide:
-      return {{areas(), areas(2)}, kBoth, 17, kLendsStorage};
+      return {{areas(), areas(2)}, kBoth, OV_OP_OVERLAY, kLendsStorage};
     case Areas_Clip_Areas_Batched:
-      return {{areas(), areas(2)}, kBoth, 8, 0, {kPreOverlay}};
+      return {{areas(), areas(2)}, kBoth, OV_OP_CLIP_AREAS_NONPLANAR, 0, {kPreOverlay}};
     case Lines_Clip_Areas_Batched:
-      return {{lines(), areas(2)}, kBoth, 20, kNoTolerance, {kPreOverlay, kQuiet, kRefineGrid}};
+      return {{lines(), areas(2)},
+              kBoth,
+              OV_OP_CLIP_LINES_NONPLANAR,
+              kNoTolerance,
+              {kPreOverlay, kQuiet, kRefineGrid}};
     case Lines_Overlay_Areas_Planar:
       return {{lines(), areas(2)}, Overlay::lines, kLinesPlanar};
     case Lines_Overlay_Areas_NonPlanar:
       return {{lines(), areas(2)}, Overlay::lines, kLinesNonPlanar};
     case Points_Overlay_Lines_Planar:
-      return {{points(), lines(2)}, Overlay::without_areas, 41};
+      return {{points(), lines(2)}, Overlay::without_areas, OV_OP_POINTS_LINES};
     case Lines_Overlay_Areas_Planar_Tiled:
       return {{lines(), areas(2), areas(3)},
               Overlay::lines_in_tile,
@@ -277,97 +301,137 @@ constexpr Setup setup_of(KN_Setup setup) {
               kTile | kLendsStorage,
               {kTileRun}};
     case Lines_Overlay_Lines_Planar_Tiled:
-      return {{lines(), lines(2), areas(3)}, Overlay::without_areas, 36, kTile, {kTileRun}};
+      return {{lines(), lines(2), areas(3)},
+              Overlay::without_areas,
+              OV_OP_LINES_LINES,
+              kTile,
+              {kTileRun}};
     case Lines_Overlay_Lines_NonPlanar_Tiled:
-      return {{lines(), lines(2), areas(3)}, Overlay::without_areas, 37, kTile, {kTileRun}};
+      return {{lines(), lines(2), areas(3)},
+              Overlay::without_areas,
+              OV_OP_LINES_LINES_NONPLANAR,
+              kTile,
+              {kTileRun}};
     case Points_Overlay_Areas_Planar_Tiled_SEQ:
-      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 38, 0, {kTileRun}};
+      return {{points(), areas(2), areas(3)},
+              Overlay::points_in_tile,
+              OV_OP_POINTS_AREAS,
+              0,
+              {kTileRun}};
     case Points_Overlay_Areas_Planar_Tiled_PRL:
       return {{points(), areas(2), areas(3)},
               Overlay::points_in_tile,
-              38,
+              OV_OP_POINTS_AREAS,
               kTile,
               {kTileRun, {&C::CrackRetryMode, 0}}};
     case Points_Overlay_Areas_NonPlanar_Tiled_SEQ:
-      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 39, 0, {kTileRun}};
+      return {{points(), areas(2), areas(3)},
+              Overlay::points_in_tile,
+              OV_OP_POINTS_AREAS_NONPLANAR,
+              0,
+              {kTileRun}};
     case Points_Overlay_Areas_NonPlanar_Tiled_PRL:
-      return {{points(), areas(2), areas(3)}, Overlay::points_in_tile, 39, kTile, {kTileRun}};
+      return {{points(), areas(2), areas(3)},
+              Overlay::points_in_tile,
+              OV_OP_POINTS_AREAS_NONPLANAR,
+              kTile,
+              {kTileRun}};
     case Points_Overlay_Lines_Planar_Tiled:
-      return {{points(), lines(2), areas(3)}, Overlay::without_areas, 41, 0, {kTileRun}};
+      return {{points(), lines(2), areas(3)},
+              Overlay::without_areas,
+              OV_OP_POINTS_LINES,
+              0,
+              {kTileRun}};
     case Points_Overlay_3DPathLines_NonPlanar_Tiled:
-      return {{points(), lines(2), areas(3)}, Overlay::without_areas, 59, 0, {kTileRun}};
+      return {{points(), lines(2), areas(3)},
+              Overlay::without_areas,
+              OV_OP_POINTS_PATHS_NONPLANAR,
+              0,
+              {kTileRun}};
 
     case Validate_Integrate:
-      return {{areas(), lines(), points()}, kAnyLayer, 21, kHeldOnly | kZTolerance | kRules};
+      return {{areas(), lines(), points()},
+              kAnyLayer,
+              OV_OP_VALIDATE,
+              kHeldOnly | kZTolerance | kRules};
     case Validate_Second_Phase_Step1:
-      return validation_step(1, 22, {});
+      return validation_step(1, OV_OP_VALIDATE_ELEMENTS, {});
     case Validate_Second_Phase_Step2:
-      return validation_step(2, 22, result(KN_FTYPE_POINT, OvKind::point));
+      return validation_step(2, OV_OP_VALIDATE_ELEMENTS, result(KN_FTYPE_POINT, OvKind::point));
     case Validate_Second_Phase_Step3:
-      return validation_step(3, 62, result(KN_FTYPE_LINE, OvKind::point));
+      return validation_step(3, OV_OP_VALIDATE_LINES_IN_AREAS,
+                             result(KN_FTYPE_LINE, OvKind::point));
     case Validate_Area_Identity:
       return {
           {{Layer::image, KN_FTYPE_AREA_ERROR, OvKind::area}, result(KN_FTYPE_AREA, OvKind::area)},
           kEither,
-          26,
+          OV_OP_MATCH_AREA_ERRORS,
           kToleranceOfIdentity | kDefaultPreference};
 
     case Areas_Dissolve_Tile:
       return {{areas(), areas(2)},
               "{SEL 1; SEL 2; AND; IDL 1}",
-              17,
+              OV_OP_OVERLAY,
               kTile | kLendsStorage | kToleranceOfContext,
               {kTileRun, kBorders, {&C::TileLayer, 2}}};
     case Areas_Clip_Tile:
       return {{areas(), areas(2)},
               kBoth,
-              17,
+              OV_OP_OVERLAY,
               kTile | kLendsStorage,
               {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 2}}};
     case Areas_Dissolve_Batch:
-      return {{areas()}, kDissolve, 51, kLendsStorage};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kLendsStorage};
     case Area_Tile_Dissolve:
-      return {{areas()}, kDissolve, 6, kLendsStorage};
+      return {{areas()}, kDissolve, OV_OP_UNITE, kLendsStorage};
     case Area_Seam_Dissolve:
-      return {{areas()}, kDissolve, 6, kLendsStorage | kToleranceOfSeam};
+      return {{areas()}, kDissolve, OV_OP_UNITE, kLendsStorage | kToleranceOfSeam};
     case Line_Seam_Dissolve_Planar:
-      return {{lines()}, kOne, 47};
+      return {{lines()}, kOne, OV_OP_LINE_SEAMS};
     case Line_Seam_Dissolve_NonPlanar:
-      return {{lines()}, kOne, 48};
+      return {{lines()}, kOne, OV_OP_LINE_SEAMS_NONPLANAR};
     case Point_Seam_Dissolve_Planar:
-      return {{points()}, kOne, 43};
+      return {{points()}, kOne, OV_OP_POINTS_POINTS};
 
     case Buffer_Final_Dissolve:
-      return {{areas()}, kDissolve, 17, kToleranceOfZone, {kQuiet}};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, kToleranceOfZone, {kQuiet}};
     case Buffer_Group_Dissolve:
-      return {{areas()}, kDissolve, 51, kNoTolerance, {kQuiet}};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kNoTolerance, {kQuiet}};
     case Buffer_Dissolve:
-      return {{areas()}, kDissolve, 51, kToleranceOfContext, {kQuiet, kRefineGrid}};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kToleranceOfContext, {kQuiet, kRefineGrid}};
     case Buffer_Raw_Dissolve:
       return {{areas()},
               kDissolve,
-              51,
+              OV_OP_DISSOLVE,
               kToleranceOfContext,
               {kQuiet, kRefineGrid, {&C::RawDissolve, 1}}};
     case Buffer_Lines_Raw:
-      return {{lines()}, kOne, {57, {KN_OPTION_PLANAR, 56}}, kDefaultPreference, {kQuiet}};
+      return {{lines()},
+              kOne,
+              {OV_OP_BUFFER_LINES_NONPLANAR, {KN_OPTION_PLANAR, OV_OP_BUFFER_LINES}},
+              kDefaultPreference,
+              {kQuiet}};
     case Buffer_Areas_Raw:
-      return {{areas()}, kOne, {52, {KN_OPTION_PLANAR, 55}}, kDefaultPreference, {kQuiet}};
+      return {{areas()},
+              kOne,
+              {OV_OP_BUFFER_AREAS_NONPLANAR, {KN_OPTION_PLANAR, OV_OP_BUFFER_AREAS}},
+              kDefaultPreference,
+              {kQuiet}};
 
     case Build_Coverage:
       return {{areas(), lines(), points()},
               kAnyLayer,
-              14,
+              OV_OP_COVERAGE,
               kHeldOnly,
               {{&C::CoverageOutput, 1}, {&C::ChannelOutput, 0}}};
     case Build_Coverage_Pass2:
       return {{{Layer::coverage}, lines(), points()},
               kAnyButSecond,
-              15,
+              OV_OP_COVERAGE_PASS2,
               kHeldOnly,
               {{&C::CoverageOutput, 1}, {&C::ChannelOutput, 0}}};
   }
-  return {{}, {}, 0};
+  return {{}, {}, OV_OP_SELECT};
 }
 
 // ---- Selections of overlays
@@ -386,7 +450,7 @@ const char* overlay_statements(int32_t type, bool between_areas) {
       return "SEL 1; SEL 2; AND; SEL 1; OR";
     case KN_OPTION_ERASE:
       return "SEL 1; SEL 2; NOT; AND";
-    case kMerge:
+    case KN_OPTION_MERGE:
       return between_areas ? "SEL 1; SEL 2; AND; XDL 2; SEL 2; IDL 1; SEL 1; OR; OR" : nullptr;
     case KN_OPTION_SYMMETRIC_DIFFERENCE:
       return "SEL 1; SEL 2; OR; SEL 1; SEL 2; AND; NOT; AND";
@@ -415,7 +479,7 @@ void select_overlay(C& c, Overlay overlay, int32_t type) {
     c.PreOverlay = type == KN_OPTION_INTERSECTION || type == KN_OPTION_CLIP ||
                    type == KN_OPTION_IDENTITY || (non_planar_lines && type == KN_OPTION_UNION);
   if (in_tile && of_lines && outside) {
-    c.TileLayer = 3;
+    c.TileLayer = kTileLayer;
     c.ClipToTileLayer = 1;
   }
 }
@@ -521,7 +585,7 @@ void list_rule_types(C& c, std::span<const int32_t> rule_types) {
   }
 }
 
-int32_t code_for(const OperationCode& code, int32_t option) {
+OvOpCode code_for(const OperationCode& code, int32_t option) {
   for (const auto& other : code.others)
     if (other.option != 0 && other.option == option) return other.code;
   return code.code;

@@ -8,22 +8,9 @@
 // An entry is the key of its source, then Z, M and identifier as far as the record has them. A
 // positive key opens the next vertex, a negative one adds a source to the current vertex.
 
+#include "glenvor/engine.h"
 #include "request/geometry_array.h"
 #include "runtime/coord_conversion.h"
-
-// How the value of a vertex follows from those of its sources. Sources without a value do not
-// count.
-enum KN_ADJUSTMENT_METHOD : int32_t {
-  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest, like 0; else the maximum
-  KN_ADJUST_MINIMUM = 2,
-  KN_ADJUST_MAXIMUM = 3,
-  KN_ADJUST_MEAN = 4,     // of Z, else the maximum
-  KN_ADJUST_SOURCE = 5,   // what the feature's own source has
-  KN_ADJUST_NONE = 6,     // no M and no identifiers, and the mean of Z
-  KN_ADJUST_OTHERS = 7,   // what another layer has, else what the source has
-  KN_ADJUST_SPREAD = 8,   // every entry its own; M and identifiers like 5 unless Z spreads too
-  KN_ADJUST_DEFAULT = 9,  // the mean of Z, else the maximum
-};
 
 struct KN_VertexMethods {
   int32_t z = 0, m = 0, ids = 0;

@@ -14,6 +14,11 @@ KN_Status with_context(void* context, Change&& change) {
   return KN_OK;
 }
 
+// Those of M values and identifiers.
+constexpr std::initializer_list<int32_t> kMethodsWithoutMeans = {
+    KN_ADJUST_MAXIMUM, KN_ADJUST_SOURCE, KN_ADJUST_NONE,
+    KN_ADJUST_OTHERS,  KN_ADJUST_SPREAD, KN_ADJUST_DEFAULT};
+
 // Stores an adjustment method if it is one of the allowed.
 KN_Status set_method(void* context, int32_t KN_ContextSettings::*field, int32_t method,
                      std::initializer_list<int32_t> allowed, KN_STATUS refusal) {
@@ -26,7 +31,7 @@ KN_Status set_method(void* context, int32_t KN_ContextSettings::*field, int32_t 
 }  // namespace
 
 KN_Context::KN_Context() {
-  settings.params.extent = KN_EMPTY_EXTENT;
+  settings.params.extent = KN_EMPTY_MBR;
   model.xy.scale = -1;
 }
 
@@ -37,7 +42,7 @@ KN_Context::~KN_Context() {
 KN_Graph* KN_Context_Add_Graph(KN_Context& context) {
   auto graph = std::make_unique<KN_Graph>();
   graph->context = &context;
-  graph->params.extent = KN_EMPTY_EXTENT;
+  graph->params.extent = KN_EMPTY_MBR;
   KN_PtrList_Append(context.graphs, graph.get());
   return graph.release();
 }
@@ -82,17 +87,19 @@ void KN_Context_Set_FastFunctionStartup(void* context) {
 }
 
 KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method) {
-  return set_method(context, &KN_ContextSettings::z_method, method, {1, 3, 4, 5, 7, 8, 9},
+  return set_method(context, &KN_ContextSettings::z_method, method,
+                    {KN_ADJUST_RANKED_MEAN, KN_ADJUST_MAXIMUM, KN_ADJUST_MEAN, KN_ADJUST_SOURCE,
+                     KN_ADJUST_OTHERS, KN_ADJUST_SPREAD, KN_ADJUST_DEFAULT},
                     KN_STATUS_Z_METHOD);
 }
 
 KN_Status KN_Context_Set_M_AdjustmentMethod(void* context, int32_t method) {
-  return set_method(context, &KN_ContextSettings::m_method, method, {3, 5, 6, 7, 8, 9},
+  return set_method(context, &KN_ContextSettings::m_method, method, kMethodsWithoutMeans,
                     KN_STATUS_M_METHOD);
 }
 
 KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method) {
-  return set_method(context, &KN_ContextSettings::point_id_method, method, {3, 5, 6, 7, 8, 9},
+  return set_method(context, &KN_ContextSettings::point_id_method, method, kMethodsWithoutMeans,
                     KN_STATUS_POINT_ID_METHOD);
 }
 

@@ -4,8 +4,6 @@
 // fields belongs to the part of the engine that its comment names; counters are reset by the
 // operations that use them, settings stay until they are set again.
 
-#include <limits>
-
 #include "glenvor/callbacks.h"
 #include "glenvor/engine.h"
 #include "runtime/buffer_counts.h"
@@ -15,11 +13,6 @@
 struct KN_ChannelCache;
 struct KN_MemoryCache;
 struct knfeaturecache;
-
-// The extent of nothing: whatever is added to it becomes the whole.
-constexpr KN_Mbr KN_EMPTY_EXTENT{
-    std::numeric_limits<double>::max(), std::numeric_limits<double>::max(),
-    std::numeric_limits<double>::lowest(), std::numeric_limits<double>::lowest()};
 
 // Callback k in its plain and its _Ex form.
 struct KN_HostCallbacks {
@@ -51,7 +44,8 @@ struct KN_ContextSettings {
   KN_OPTION point_preference = KN_OPTION_POINT_PREFERENCE_1;
   KN_ContextParams params{};
   bool fast_start = false;  // tables start with 100 nodes, not 1000
-  int32_t z_method = 9, m_method = 9, point_id_method = 9;
+  int32_t z_method = KN_ADJUST_DEFAULT, m_method = KN_ADJUST_DEFAULT,
+          point_id_method = KN_ADJUST_DEFAULT;
   bool force_region_update = false;
   int32_t parallel_factor = -1;
 };

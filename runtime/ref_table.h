@@ -5,6 +5,9 @@
 
 #include "runtime/skip_list.h"
 
+// A table is sorted by what its reader goes through, and its loader puts that first. Most are in
+// the order of the output elements, and their records are read by their fields. Those of any other
+// order are read through the view that bears its name.
 struct KN_RefRecord {
   int32_t element;        // the output element's number
   int32_t layer;          // input layer
@@ -12,9 +15,33 @@ struct KN_RefRecord {
   int64_t source_id = 0;  // identifiers at the host, once they are resolved; -1 for none
   int64_t output_id = 0;
   int32_t side = 0;
+
+  struct BySource {
+    int32_t source, layer, element;
+  };
+  struct OfSplitLine {  // an arc of a line that integration cuts
+    int32_t line, class_number, arc;
+  };
+  struct OfCoveragePolygon {
+    int32_t polygon, class_number, area;
+  };
+  struct ByLabel {  // the polygon that a label point lies in
+    int32_t label, layer, polygon;
+  };
+  struct ByLabeledPolygon {
+    int32_t polygon, layer, label;
+  };
+  BySource by_source() const { return {element, layer, source}; }
+  OfSplitLine of_split_line() const { return {element, layer, source}; }
+  OfCoveragePolygon of_coverage_polygon() const { return {element, layer, source}; }
+  ByLabel by_label() const { return {element, layer, source}; }
+  ByLabeledPolygon by_labeled_polygon() const { return {element, layer, source}; }
+
+  // In any order: whether both records are about the same of the things that come first.
+  bool same_lead(const KN_RefRecord& other) const { return element == other.element; }
 };
 
-// SkipList_Find_Id gives the first record of an output element.
+// SkipList_Find_Id gives the first record of an output element, or of whatever else comes first.
 struct KN_RefTable
     : SkipList<KN_RefRecord,
                OrderedBy<&KN_RefRecord::element, &KN_RefRecord::layer, &KN_RefRecord::source>> {};

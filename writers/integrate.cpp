@@ -33,8 +33,8 @@ void each_reference(const KN_RefTable& refs, Visit&& visit) {
   const KN_RefRecord* next = nullptr;
   for (const KN_RefRecord* ref = KN_RefTable::Cursor(refs).next(); ref; ref = next) {
     next = KN_RefTable::after(ref);
-    visit(KN_SourceFeature{ref->layer, ref->element}, ref->source,
-          !next || next->element != ref->element);
+    const auto [source, layer, element] = ref->by_source();
+    visit(KN_SourceFeature{layer, source}, element, !next || !next->same_lead(*ref));
   }
 }
 
@@ -97,7 +97,7 @@ void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph) {
   KN_GraphClass open(graph);
   const KN_RefRecord* ref = writer.request->arc_refs->first();
   for (; ref; ref = KN_RefTable::after(ref)) {
-    const int32_t line = ref->element, arc = ref->source;
+    const auto [line, class_number, arc] = ref->of_split_line();
     KN_Class& cls = class_of(open, KN_Write_Find_Source(writer, KN_FTYPE_LINE, line));
     KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc),
                                      ref->side != 0, {line_layer, line});

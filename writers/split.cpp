@@ -62,9 +62,9 @@ void KN_Write_Labeled_Polygons_Split_Labels(KN_ResultWriter& writer, KN_Class& l
 
   const KN_RefRecord* ref = writer.request->node_refs->first();
   for (; ref; ref = KN_RefTable::after(ref)) {
-    const int32_t label = ref->element;
+    const auto [label, layer, around] = ref->by_label();
     const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, label);
-    const KN_RefRecord* polygon = SkipList_Find_Id(*writer.request->polygon_refs, ref->source);
+    const KN_RefRecord* polygon = SkipList_Find_Id(*writer.request->polygon_refs, around);
     if (!polygon) throw KN_STATUS_LABEL_POLYGON;
     const KN_IdEntry& entry = KN_Write_Find_Source(writer, KN_FTYPE_POINT, label);
     if (polygon->output_id != polygon->source_id) {
@@ -108,8 +108,8 @@ void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t pol
   }
   if (request.label_refs) {
     ref = SkipList_Find_Id(*request.label_refs, polygon);
-    for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref))
-      if (ref->layer == 1) load_row(writer, KN_FTYPE_POINT, ref->source);
+    for (; ref && ref->by_labeled_polygon().polygon == polygon; ref = KN_RefTable::after(ref))
+      if (ref->layer == 1) load_row(writer, KN_FTYPE_POINT, ref->by_labeled_polygon().label);
   }
   writer.feature.second_id = second_id;
 }

@@ -31,6 +31,20 @@ KN_API void KN_Context_Get_Process_Stats(void* context, KN_ProcessStats** stats)
 // Smaller tables at the start: for hosts that run many small operations.
 KN_API void KN_Context_Set_FastFunctionStartup(void* context);
 
+// How the value of a vertex follows from those of its sources. Sources without a value do not
+// count.
+enum KN_ADJUSTMENT_METHOD : int32_t {
+  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest, like 0; else the maximum
+  KN_ADJUST_MINIMUM = 2,
+  KN_ADJUST_MAXIMUM = 3,
+  KN_ADJUST_MEAN = 4,     // of Z, else the maximum
+  KN_ADJUST_SOURCE = 5,   // what the feature's own source has
+  KN_ADJUST_NONE = 6,     // no M and no identifiers, and the mean of Z
+  KN_ADJUST_OTHERS = 7,   // what another layer has, else what the source has
+  KN_ADJUST_SPREAD = 8,   // every entry its own; M and identifiers like 5 unless Z spreads too
+  KN_ADJUST_DEFAULT = 9,  // the mean of Z, else the maximum
+};
+
 // Which source gives an output vertex its Z, M or identifier. Z takes 1, 3, 4, 5, 7, 8, 9; M and
 // identifiers take 3, 5, 6, 7, 8, 9; the default is 9. Anything else is refused.
 KN_API KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method);

@@ -2,6 +2,7 @@
 
 // The records that host and engine exchange. Their layout is part of the interface.
 
+#include <cfloat>
 #include <cstddef>
 #include <cstdint>
 
@@ -43,6 +44,7 @@ enum KN_OPTION : int32_t {
   KN_OPTION_CLIP = 47,
   KN_OPTION_IDENTITY = 48,
   KN_OPTION_ERASE = 49,
+  KN_OPTION_MERGE = 50,  // a union in which areas that overlap become one
   KN_OPTION_SYMMETRIC_DIFFERENCE = 51,
   KN_OPTION_POINT_PREFERENCE_1 = 52,
   KN_OPTION_POINT_PREFERENCE_2 = 53,
@@ -77,6 +79,9 @@ enum KN_GEOMETRY_STATUS : int32_t { KN_GEOMETRY_UNKNOWN = 3 };
 struct KN_Mbr {
   double xmin, ymin, xmax, ymax;
 };
+
+// The extent of nothing: whatever is added to it becomes the whole.
+constexpr KN_Mbr KN_EMPTY_MBR{DBL_MAX, DBL_MAX, -DBL_MAX, -DBL_MAX};
 
 constexpr std::size_t KN_NAME_SIZE = 129;
 
@@ -128,7 +133,8 @@ struct KN_ContextParams {
   double xy_scale, z_scale;
 };
 
-// What the current or last operation of a context has done.
+// What a context has done. The steps are those of the current or last operation; the counts of
+// features are never reset, and so add up over all operations of the context.
 struct KN_ProcessStats {
   int32_t steps_total, steps_done;
   int32_t features_loaded, features_updated, features_added, features_deleted;

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "glenvor/operation_codes.h"
 #include "glenvor/records.h"
 
 struct OvParamBlock;
@@ -100,12 +101,13 @@ struct OverlayControlData {
   int32_t RelatePointMode;
   int32_t CrackRetryMode;  // 1 retry with ten times the tolerance, 2 refine the grid
   int32_t UFGridOverload, TileLock;
-  int32_t GraphKindFlag;
-  int32_t TileBoundaryRefs, TileLayer, TileFieldB;
+  int32_t GraphKindFlag;  // upright lines, with several heights at one place, are kept
+  int32_t TileBoundaryRefs, TileLayer;
+  int32_t TileFieldB;  // the run keeps the grid of the run before it
   int32_t PreOverlay, ClipToTileLayer;
   int32_t ProcessorSwitch3;  // half the allocation limit
   int32_t ZeroTolerance;     // take the grid from the extents, not from the graph
-  int32_t OperationCode;     // 0 to 64
+  int32_t OperationCode;     // an OvOpCode
 
   KN_StepsHook StepsHook;
   void* HookContext;

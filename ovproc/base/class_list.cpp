@@ -9,7 +9,6 @@
 namespace {
 
 constexpr uint32_t kCountBits = 0x7FFFFFFF;
-constexpr int32_t kFoldedLayers = 10;
 
 int32_t count(const OvClassEntry& entry) {
   return static_cast<int32_t>(entry.count_word << 1) >> 1;

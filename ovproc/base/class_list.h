@@ -25,6 +25,21 @@ constexpr int32_t ov_key_feature(OvClassKey key) {  // signed
   return key < 0 ? -feature : feature;
 }
 
+// Validation runs tell the ends of closed lines by keys of a layer this many layers up. Wherever
+// the feature itself is meant, such a layer is folded back onto the line's own.
+constexpr int32_t kFoldedLayers = 10;
+
+constexpr int32_t ov_fold_layer(int32_t layer) {
+  return layer > kFoldedLayers ? layer - kFoldedLayers : layer;
+}
+constexpr int32_t ov_key_folded_layer(OvClassKey key) {
+  return ov_fold_layer(ov_key_layer(key));
+}
+
+// In tiled runs the tile's area is this layer, and its frame that layer's feature 1.
+constexpr int32_t kTileLayer = 3;
+constexpr OvClassKey kTileFrameKey = (kTileLayer - 1) << kFeatureBits | 1;
+
 // Forms a key. A feature number above 67,108,863 would name another layer: the host is told, and
 // the run ends with status 151.
 OvClassKey ov_make_key(KN_PoolSet& pools, int32_t layer, int32_t feature);

@@ -75,6 +75,11 @@ bool copy_request(const OverlayControlData* source, OvParamBlock& params) {
   params.merge_repel_switch = request.ChunkRun != 0;
   params.tiled_run = request.TileRun != 0;
   params.pre_overlay = request.PreOverlay != 0;
+  params.input_is_planar = request.ProcessorSwitch2 != 0;
+  params.keeps_upright_lines = request.GraphKindFlag != 0;
+  params.keeps_mapping = request.TileFieldB != 0;
+  params.unnumbered_line_ends = request.ProcessorSwitch1 != 0;
+  params.halves_limit = request.ProcessorSwitch3 != 0;
   params.point_preference = request.PointPreference;
   params.grid_refined = request.UFGridOverload != 0;
   params.log_run = request.LogSwitch != 0;
@@ -85,13 +90,13 @@ bool copy_request(const OverlayControlData* source, OvParamBlock& params) {
 
 enum class When { always, tiled, lines_and_areas };
 
-constexpr int32_t kSame = -1;
+constexpr OvOpCode kSame{-1};
 
 // A run whose code is one of these takes another code and gets markers.
 struct CodeRule {
-  int32_t codes[6];  // 0 ends the list
+  OvOpCode codes[6];  // OV_OP_SELECT, which no rule names, ends the list
   When when;
-  int32_t becomes;
+  OvOpCode becomes;
   bool OvMarkers::*markers[5];
 };
 
@@ -99,52 +104,91 @@ using M = OvMarkers;
 
 // Applied from top to bottom; each rule sees the code as those before it left it.
 constexpr CodeRule kCodeRules[] = {
-    {{59}, When::always, 40, {&M::point_operation, &M::point_overlay}},
-    {{45}, When::tiled, kSame, {&M::per_feature}},
-    {{49}, When::always, 20, {&M::from49}},
-    {{46}, When::always, 17, {&M::no_crack_cluster}},
-    {{51}, When::always, 17, {&M::depth_count}},
-
-    {{38, 39, 40, 41, 42, 43}, When::always, kSame, {&M::point_operation, &M::point_overlay}},
-    {{34}, When::always, 17, {&M::extra_merge_repel}},
-    {{35}, When::always, 17, {&M::no_crack_cluster}},
-    {{33}, When::always, 18, {&M::from33}},
-    {{7}, When::always, 13, {&M::no_crack_cluster}},
-    {{13, 14}, When::always, kSame, {&M::lines_with_areas}},
-    {{15}, When::always, 0, {&M::from15}},
-    {{21, 31}, When::always, kSame, {&M::extra_merge_repel}},
-    {{22},
+    {{OV_OP_POINTS_PATHS_NONPLANAR},
      When::always,
-     21,
-     {&M::extra_merge_repel, &M::from22_62, &M::lines_with_areas, &M::feature_overlay,
+     OV_OP_POINTS_LINES_NONPLANAR,
+     {&M::point_operation, &M::point_overlay}},
+    {{OV_OP_AREAS_FROM_LINES}, When::tiled, kSame, {&M::per_feature}},
+    {{OV_OP_CLIP_SPLIT_LINES}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::clips_split_lines}},
+    {{OV_OP_CHUNK_MASK}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
+    {{OV_OP_DISSOLVE}, When::always, OV_OP_OVERLAY, {&M::depth_count}},
+
+    {{OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR, OV_OP_POINTS_LINES_NONPLANAR,
+      OV_OP_POINTS_LINES, OV_OP_POINTS_POINTS_NONPLANAR, OV_OP_POINTS_POINTS},
+     When::always,
+     kSame,
+     {&M::point_operation, &M::point_overlay}},
+    {{OV_OP_GAPS}, When::always, OV_OP_OVERLAY, {&M::extra_merge_repel}},
+    {{OV_OP_CARRY}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
+    {{OV_OP_UPDATE_NONPLANAR}, When::always, OV_OP_OVERLAY_NONPLANAR, {&M::update_nonplanar}},
+    {{OV_OP_ARCS_UNCRACKED}, When::always, OV_OP_ARCS, {&M::no_crack_cluster}},
+    {{OV_OP_ARCS, OV_OP_COVERAGE}, When::always, kSame, {&M::lines_with_areas}},
+    {{OV_OP_COVERAGE_PASS2}, When::always, OV_OP_SELECT, {&M::coverage_pass2}},
+    {{OV_OP_VALIDATE, OV_OP_ELEMENTS}, When::always, kSame, {&M::extra_merge_repel}},
+    {{OV_OP_VALIDATE_ELEMENTS},
+     When::always,
+     OV_OP_VALIDATE,
+     {&M::extra_merge_repel, &M::checks_elements, &M::lines_with_areas, &M::feature_overlay,
       &M::point_operation}},
 
-    {{62}, When::always, 20, {&M::from22_62, &M::feature_overlay, &M::point_operation}},
-    {{23}, When::always, 18, {&M::from23, &M::lines_with_areas}},
-    {{24}, When::always, 20, {&M::from24}},
-    {{25}, When::always, 0, {&M::from25}},
-    {{26}, When::always, 0, {&M::from26, &M::feature_overlay}},
-    {{27}, When::always, 17, {&M::from27, &M::lines_with_areas, &M::feature_overlay}},
-    {{28}, When::always, 0, {&M::from28, &M::point_operation}},
-    {{29}, When::always, 18, {&M::from29}},
-    {{12}, When::always, 0, {}},
+    {{OV_OP_VALIDATE_LINES_IN_AREAS},
+     When::always,
+     OV_OP_CLIP_LINES_NONPLANAR,
+     {&M::checks_elements, &M::feature_overlay, &M::point_operation}},
+    {{OV_OP_MERGE_AREA_ERRORS},
+     When::always,
+     OV_OP_OVERLAY_NONPLANAR,
+     {&M::merges_area_errors, &M::lines_with_areas}},
+    {{OV_OP_MERGE_LINE_ERRORS}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::merges_line_errors}},
+    {{OV_OP_MERGE_POINT_ERRORS}, When::always, OV_OP_SELECT, {&M::merges_point_errors}},
+    {{OV_OP_MATCH_AREA_ERRORS},
+     When::always,
+     OV_OP_SELECT,
+     {&M::matches_area_errors, &M::feature_overlay}},
+    {{OV_OP_MATCH_LINE_ERRORS},
+     When::always,
+     OV_OP_OVERLAY,
+     {&M::matches_line_errors, &M::lines_with_areas, &M::feature_overlay}},
+    {{OV_OP_MATCH_POINT_ERRORS},
+     When::always,
+     OV_OP_SELECT,
+     {&M::matches_point_errors, &M::point_operation}},
+    {{OV_OP_MERGE_WHOLE_AREA_ERRORS},
+     When::always,
+     OV_OP_OVERLAY_NONPLANAR,
+     {&M::merges_whole_area_errors}},
+    {{OV_OP_DISSOLVE_GROUP}, When::always, OV_OP_SELECT, {}},
 
-    {{44, 17, 19}, When::always, kSame, {&M::feature_overlay}},
-    {{30, 31, 38, 39}, When::always, kSame, {&M::feature_overlay}},
-    {{17, 30, 31, 38, 39},
+    {{OV_OP_SPLIT_AREA, OV_OP_OVERLAY, OV_OP_CLIP_LINES},
+     When::always,
+     kSame,
+     {&M::feature_overlay}},
+    {{OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS, OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR},
+     When::always,
+     kSame,
+     {&M::feature_overlay}},
+    {{OV_OP_OVERLAY, OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS, OV_OP_POINTS_AREAS,
+      OV_OP_POINTS_AREAS_NONPLANAR},
      When::lines_and_areas,
      kSame,
      {&M::lines_with_areas, &M::lines_with_areas_split}},
-    {{19}, When::lines_and_areas, 17, {&M::lines_with_areas}},
+    {{OV_OP_CLIP_LINES}, When::lines_and_areas, OV_OP_OVERLAY, {&M::lines_with_areas}},
 
-    {{31}, When::always, kSame, {&M::lines_with_areas, &M::lines_with_areas_split}},
-    {{36}, When::always, kSame, {&M::lines_with_areas}},
-    {{8, 18, 20, 37}, When::always, kSame, {&M::feature_overlay}},
-    {{8, 18, 37}, When::lines_and_areas, kSame, {&M::lines_with_areas_split}},
-    {{20}, When::lines_and_areas, 18, {}},
+    {{OV_OP_ELEMENTS}, When::always, kSame, {&M::lines_with_areas, &M::lines_with_areas_split}},
+    {{OV_OP_LINES_LINES}, When::always, kSame, {&M::lines_with_areas}},
+    {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_LINES_NONPLANAR,
+      OV_OP_LINES_LINES_NONPLANAR},
+     When::always,
+     kSame,
+     {&M::feature_overlay}},
+    {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES_NONPLANAR},
+     When::lines_and_areas,
+     kSame,
+     {&M::lines_with_areas_split}},
+    {{OV_OP_CLIP_LINES_NONPLANAR}, When::lines_and_areas, OV_OP_OVERLAY_NONPLANAR, {}},
 
-    {{47}, When::always, 17, {&M::feature_overlay, &M::from47}},
-    {{48}, When::always, 18, {&M::feature_overlay}},
+    {{OV_OP_LINE_SEAMS}, When::always, OV_OP_OVERLAY, {&M::feature_overlay, &M::line_seams}},
+    {{OV_OP_LINE_SEAMS_NONPLANAR}, When::always, OV_OP_OVERLAY_NONPLANAR, {&M::feature_overlay}},
 };
 
 struct LayerTypes {
@@ -164,29 +208,30 @@ void normalise_code(OvParamBlock& params, const LayerTypes& types) {
   const OverlayControlData& request = params.request;
   OvMarkers& markers = params.markers;
   const bool holds[] = {true, params.tiled_run, types.lowest == 2 && types.highest == 3};
-  params.code = request.OperationCode;
+  params.code = OvOpCode{request.OperationCode};
   for (const CodeRule& rule : kCodeRules) {
-    const bool named = params.code > 0 && std::ranges::count(rule.codes, params.code);
+    const bool named = !params.code_is(OV_OP_SELECT) && std::ranges::count(rule.codes, params.code);
     if (!named || !holds[static_cast<int>(rule.when)]) continue;
     for (bool OvMarkers::*marker : rule.markers)
       if (marker) markers.*marker = true;
     if (rule.becomes != kSame) params.code = rule.becomes;
   }
 
-  if (request.OperationCode == 22) {
+  if (request.OperationCode == OV_OP_VALIDATE_ELEMENTS) {
     markers.no_crack_cluster = types.lowest != 1;
     const int32_t* rules = request.RuleType;
-    markers.rule_39_40 = std::any_of(rules, rules + request.RuleTypeCount,
-                                     [](int32_t rule) { return rule == 39 || rule == 40; });
+    markers.checks_self_overlap =
+        std::any_of(rules, rules + request.RuleTypeCount,
+                    [](int32_t rule) { return rule == 39 || rule == 40; });
   }
-  if (request.OperationCode == 12) {
+  if (request.OperationCode == OV_OP_DISSOLVE_GROUP) {
     if (std::strstr(params.selection, "XDL")) params.dissolve_mode = 1;
     if (std::strstr(params.selection, "IDL")) params.dissolve_mode = 2;
   }
   if (params.merge_repel_switch) markers.extra_merge_repel = true;
 }
 
-// --- Operation 1 ---
+// --- Labeling a coverage ---
 
 // It builds polygons from the lines of one coverage and the labels of another; the lines come
 // first.
@@ -220,41 +265,54 @@ void choose_results(OvParamBlock& params, const LayerTypes& types) {
   OvMarkers& markers = params.markers;
   const bool points = !request.NoPointResults, lines = !request.NoLineResults;
 
-  if ((params.code_is(9, 36, 37, 40, 41) || markers.from22_62) && request.ValidationMode != 3)
+  if ((params.code_is(OV_OP_RELATE) || params.overlays_lines_with_lines() ||
+       params.overlays_points_with_lines() || markers.checks_elements) &&
+      !params.checks_lines_in_areas())
     markers.per_feature = true;
 
-  if (markers.from23 || (request.OperationCode == 59 && lines)) params.line_result = true;
-  if (params.code_is(0, 2, 8, 9, 11, 17, 18, 30, 38, 39, 41, 42, 43) ||
-      (params.code_is(40) && points))
+  if (markers.merges_area_errors ||
+      (request.OperationCode == OV_OP_POINTS_PATHS_NONPLANAR && lines))
+    params.line_result = true;
+  if (params.code_is(OV_OP_SELECT, OV_OP_COVERAGE_RINGS, OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_RELATE,
+                     OV_OP_JOINED_LINES, OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR,
+                     OV_OP_ARCS_WITH_SIDES, OV_OP_POINTS_LINES) ||
+      params.overlays_points_with_areas() || params.overlays_points_with_points() ||
+      (params.code_is(OV_OP_POINTS_LINES_NONPLANAR) && points))
     add_result(params, types.lowest);
-  if (params.code_is(31) || (params.code_is(36, 37) && points)) params.point_result = true;
-  if (params.code_is(31, 37) || (params.code_is(36) && lines)) params.line_result = true;
-  if ((params.code_is(1) && types.lowest == 1) || params.code_is(3, 60)) params.area_result = true;
-  if (params.code_is(4, 10, 32, 44, 45, 63, 64) && types.lowest < 3) {
+  if (params.code_is(OV_OP_ELEMENTS) || (params.overlays_lines_with_lines() && points))
+    params.point_result = true;
+  if (params.code_is(OV_OP_ELEMENTS, OV_OP_LINES_LINES_NONPLANAR) ||
+      (params.code_is(OV_OP_LINES_LINES) && lines))
+    params.line_result = true;
+  if ((params.code_is(OV_OP_LABEL_COVERAGE) && types.lowest == 1) || params.polygonizes())
+    params.area_result = true;
+  if (params.cuts_faces_with_lines() && types.lowest < 3) {
     params.area_result = true;
     markers.points_after_areas = types.lowest == 1;
   }
-  if (params.code_is(32)) markers.feature_overlay = true;
-  if (params.code_is(14)) add_result(params, types.highest);
-  if (params.code_is(13) && types.lowest < 3) params.line_result = markers.extra_merge_repel = true;
-  if (params.code_is(5, 21))
+  if (params.code_is(OV_OP_AUTO_COMPLETE)) markers.feature_overlay = true;
+  if (params.code_is(OV_OP_COVERAGE)) add_result(params, types.highest);
+  if (params.code_is(OV_OP_ARCS) && types.lowest < 3)
+    params.line_result = markers.extra_merge_repel = true;
+  if (params.integrates())
     for (int32_t k = 0; k < params.layer_count; ++k) {
       const auto type = static_cast<int32_t>(params.layers[k].type);
       add_result(params, type == 1 || type == 2 ? type : 3);
     }
-  if (markers.from22_62) {
-    if (request.ValidateSwitch3 || request.ValidationMode == 3) params.point_result = true;
+  if (markers.checks_elements) {
+    if (request.ValidateSwitch3 || params.checks_lines_in_areas()) params.point_result = true;
     if (request.ValidateSwitch2) params.line_result = true;
     params.area_result = false;
   }
 }
 
 OvKind current_result(const OvParamBlock& params) {
-  if (params.result_kinds != 1 || params.code_is(14) || params.markers.from28)
+  if (params.result_kinds != 1 || params.code_is(OV_OP_COVERAGE) ||
+      params.markers.matches_point_errors)
     return OvKind::several;
   if (params.line_result) return OvKind::line;
   if (params.area_result) return OvKind::area;
-  const bool nodes = params.code_is(5, 21) && !params.markers.from22_62;
+  const bool nodes = params.integrates() && !params.markers.checks_elements;
   return nodes ? OvKind::several : OvKind::point;
 }
 
@@ -263,9 +321,9 @@ OvKind current_result(const OvParamBlock& params) {
 int32_t outside_mode(const OvParamBlock& params, OvSourceKind source, OvKind type) {
   if (source == OvSourceKind::channel) return 2;
   if (type != OvKind::area)
-    return source == OvSourceKind::shapefile && params.code_is(5, 14, 21) ? 2 : 0;
+    return source == OvSourceKind::shapefile && params.keeps_all_kinds() ? 2 : 0;
   if (source == OvSourceKind::shapefile || source == OvSourceKind::coverage_regions) return 2;
-  if (source == OvSourceKind::coverage) return params.code_is(2) ? 2 : 1;
+  if (source == OvSourceKind::coverage) return params.code_is(OV_OP_COVERAGE_RINGS) ? 2 : 1;
   return 0;
 }
 
@@ -296,7 +354,7 @@ void choose_outputs(OvParamBlock& params) {
   }
   params.rings_needed = (out.line_shapefile || out.area_shapefile || out.database ||
                          (out.channels && !params.rings_wanted)) &&
-                        !params.code_is(10, 32);
+                        !params.code_is(OV_OP_SPLIT_WITH_GAPS, OV_OP_AUTO_COMPLETE);
 }
 
 }  // namespace
@@ -306,7 +364,7 @@ int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& par
   const LayerTypes types = layer_types(params);
   params.highest_layer_type = static_cast<OvKind>(types.highest);
   normalise_code(params, types);
-  if (params.code_is(1))
+  if (params.code_is(OV_OP_LABEL_COVERAGE))
     if (const int32_t status = check_label_transfer(params)) return status;
   choose_results(params, types);
   params.result_kinds = params.point_result + params.line_result + params.area_result;

@@ -4,6 +4,7 @@
 // Ovproc_Load_Control fills the block once at the start of the run; the comments name the few
 // fields that later phases write. It is zero before loading.
 
+#include <concepts>
 #include <cstdint>
 
 #include "glenvor/request.h"
@@ -55,15 +56,25 @@ struct OvMarkers {
   bool per_feature;  // vertices carry the keys of their features
   bool point_operation;
   bool points_after_areas;
-  bool from15, from22_62, from23, from24, from25, from26, from27, from28, from29, from33, from47,
-      from49;
-  bool rule_39_40;
+  bool coverage_pass2;
+  bool update_nonplanar;
+  bool line_seams;
+  bool clips_split_lines;
+  bool checks_elements;      // a step of the validation over the result of its integration
+  bool checks_self_overlap;  // with a rule against lines that meet themselves
+  bool merges_area_errors, merges_line_errors, merges_point_errors, merges_whole_area_errors;
+  bool matches_area_errors, matches_line_errors, matches_point_errors;
   bool feature_overlay;
   bool point_overlay;
   bool depth_count;  // class records hold coverage counts in place of layer masks
   bool extra_merge_repel;
+
+  bool matches_errors() const {
+    return matches_area_errors || matches_line_errors || matches_point_errors;
+  }
   bool second_phase() const {
-    return from23 || from24 || from25 || from26 || from27 || from28 || from29;
+    return merges_area_errors || merges_line_errors || merges_point_errors ||
+           merges_whole_area_errors || matches_errors();
   }
 };
 
@@ -89,8 +100,9 @@ struct OvParamBlock {
   double cluster_tolerance;  // grid units: sqrt(2) times the used tolerance
   double z_tolerance, z_tolerance_grid;
 
-  int32_t code;  // working operation code
-  template <class... Codes>
+  // The working code: several codes of requests run as one, and differ by their markers.
+  OvOpCode code;
+  template <std::same_as<OvOpCode>... Codes>
   constexpr bool code_is(Codes... codes) const {
     return ((code == codes) || ...);
   }
@@ -107,6 +119,11 @@ struct OvParamBlock {
   bool rings_needed, rings_wanted;
   bool merge_repel_switch, tiled_run;
   bool pre_overlay;
+  bool input_is_planar;
+  bool keeps_upright_lines;  // several heights at one place make a line
+  bool keeps_mapping;        // of the run before
+  bool unnumbered_line_ends;
+  bool halves_limit;  // of its allocations
   int32_t point_preference;
   bool grid_refined;
   bool log_run;  // log lines need this and KN_Log_Enabled
@@ -124,6 +141,55 @@ struct OvParamBlock {
   bool pre_overlay_pass;
   uint32_t feature_one_layers;  // layers whose feature 1 is no outside
   bool has_part_classes, has_z, has_vertex_attrs;
+
+  // ---- What working codes have in common
+
+  // Features come back as themselves, snapped and cracked.
+  bool integrates() const { return code_is(OV_OP_INTEGRATE, OV_OP_VALIDATE); }
+  // Every layer gives results of its own kind, and each point is a node.
+  bool keeps_all_kinds() const { return integrates() || code_is(OV_OP_COVERAGE); }
+  // Polygons are cut by lines, and their arcs are written too.
+  bool splits_polygons() const { return code_is(OV_OP_SPLIT, OV_OP_SPLIT_WITH_GAPS); }
+  bool splits_one_side() const { return code_is(OV_OP_SPLIT_LEFT, OV_OP_SPLIT_RIGHT); }
+  // Lines cut areas or enclose new ones; points among the layers are their labels.
+  bool cuts_faces_with_lines() const {
+    return splits_polygons() || splits_one_side() ||
+           code_is(OV_OP_AUTO_COMPLETE, OV_OP_SPLIT_AREA, OV_OP_AREAS_FROM_LINES);
+  }
+  // Faces are made of lines alone.
+  bool polygonizes() const { return code_is(OV_OP_POLYGONIZE, OV_OP_COLOR_MAP); }
+  // Lines bound faces, whatever their direction.
+  bool lines_bound_faces() const {
+    return code_is(OV_OP_LABEL_COVERAGE) || polygonizes() || cuts_faces_with_lines();
+  }
+  // Arcs know the areas on their two sides.
+  bool names_sides() const { return code_is(OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS); }
+  // Lines are cut into arcs, and the end of a line is a node.
+  bool builds_arcs() const { return code_is(OV_OP_ARCS, OV_OP_COVERAGE) || names_sides(); }
+  // Polygons are put together again into one region for each source.
+  bool builds_regions() const {
+    return code_is(OV_OP_COVERAGE_RINGS, OV_OP_INTEGRATE, OV_OP_CLIP_AREAS_NONPLANAR,
+                   OV_OP_COVERAGE, OV_OP_OVERLAY_NONPLANAR, OV_OP_VALIDATE, OV_OP_AUTO_COMPLETE,
+                   OV_OP_SPLIT_AREA, OV_OP_COLOR_MAP);
+  }
+  // Neighbouring polygons are reported to the nesting map.
+  bool reports_nesting() const { return code_is(OV_OP_SPLIT_AREA, OV_OP_COLOR_MAP); }
+  bool overlays_lines_with_lines() const {
+    return code_is(OV_OP_LINES_LINES, OV_OP_LINES_LINES_NONPLANAR);
+  }
+  bool overlays_points_with_areas() const {
+    return code_is(OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR);
+  }
+  bool overlays_points_with_lines() const {
+    return code_is(OV_OP_POINTS_LINES_NONPLANAR, OV_OP_POINTS_LINES);
+  }
+  bool overlays_points_with_points() const {
+    return code_is(OV_OP_POINTS_POINTS_NONPLANAR, OV_OP_POINTS_POINTS);
+  }
+  // Points are labels, written after the polygons that they lie in.
+  bool has_labels() const { return code_is(OV_OP_LABEL_COVERAGE) || markers.points_after_areas; }
+  // The last step of a validation, which asks which areas hold each line.
+  bool checks_lines_in_areas() const { return request.ValidationMode == 3; }
 };
 
 // The bit of a layer (1 to 32) in a layer mask.

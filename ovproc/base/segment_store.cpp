@@ -155,22 +155,26 @@ void ov_yskip_init_levels(OvWorkArea& work) {
 
 void ov_yskip_init_bones(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  const int32_t op = params.code;
-  const auto op_in = [op](auto... codes) { return ((op == codes) || ...); };
-  const bool from22_62 = params.markers.from22_62;
+  const bool checks_elements = params.markers.checks_elements;
   work.store.root = nullptr;
   work.store.levels = work.store.leaves = 0;
-  work.store.rules = {.cancel_common = !op_in(1, 2, 3, 4, 10, 32, 44, 45, 60, 63, 64),
-                      .xor_left = op == 2,
-                      .keep_masks = op_in(4, 5, 10, 14, 21, 32, 44) ||
-                                    (op == 1 && !params.tiled_run) || (op == 0 && params.tiled_run),
-                      .feature_one_layers = params.feature_one_layers,
-                      .filter = (op_in(9, 13, 14, 17, 30, 31, 36) || from22_62) &&
-                                params.request.ValidationMode != 3,
-                      .filter_self = op_in(13, 17, 30) || from22_62,
-                      .select_all = params.current == OvKind::several && !op_in(36, 37),
-                      .pair_features = params.markers.rule_39_40,
-                      .depth_count = params.markers.depth_count};
+  work.store.rules = {
+      .cancel_common = !params.lines_bound_faces() && !params.code_is(OV_OP_COVERAGE_RINGS),
+      .xor_left = params.code_is(OV_OP_COVERAGE_RINGS),
+      .keep_masks = params.splits_polygons() || params.keeps_all_kinds() ||
+                    params.code_is(OV_OP_AUTO_COMPLETE, OV_OP_SPLIT_AREA) ||
+                    (params.code_is(OV_OP_LABEL_COVERAGE) && !params.tiled_run) ||
+                    (params.code_is(OV_OP_SELECT) && params.tiled_run),
+      .feature_one_layers = params.feature_one_layers,
+      .filter =
+          (params.builds_arcs() || params.code_is(OV_OP_RELATE, OV_OP_OVERLAY, OV_OP_LINES_LINES) ||
+           checks_elements) &&
+          !params.checks_lines_in_areas(),
+      .filter_self =
+          params.code_is(OV_OP_ARCS, OV_OP_OVERLAY, OV_OP_ARCS_WITH_SIDES) || checks_elements,
+      .select_all = params.current == OvKind::several && !params.overlays_lines_with_lines(),
+      .pair_features = params.markers.checks_self_overlap,
+      .depth_count = params.markers.depth_count};
 }
 
 OvHalfSegment* ov_store_put_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const OvSides& sides) {

@@ -10,6 +10,10 @@
 // feature lists are equal. "Left" and "right" lists belong to the segment directed from its first
 // (lower) half to its second. Everything comes from the run's pools and is gone with them. What
 // breaks a limit ends the run through KN_Abnormal_Exit.
+//
+// The functions named ov_yskip_* treat the store as a skip list ordered by Y: one chain of halves,
+// with a quick way to any place in it. That is all a phase may rely on. The quick way itself is a
+// B+ tree (store_index.h), which finds a place in far fewer cache lines than a skip list would.
 
 #include <cstdint>
 
@@ -46,12 +50,18 @@ struct OvClassRecord {
   bool visited;                    // by passes that handle each record once
 };
 
+enum OvSegmentKind : uint8_t {
+  kPlainSegment = 0,
+  kPointSegment = 2,     // stands for a point: it has no length, and is kept all the same
+  kLeftOnlySegment = 3,  // its right side is selected only for the sake of the left
+};
+
 // What most passes over the store look at comes first, in the cache line of the halves.
 struct OvSegmentRecord {
   uint32_t last_test;  // of the crack pass in which the segment took part
   uint32_t sequence;   // 1, 2, ... in the order of making, at most 2^28 - 1
   uint32_t number;     // 29 bits, given by the reader
-  uint8_t kind;        // 0 to 7; 2 is a point
+  OvSegmentKind kind;
   bool sequence_flag;  // the line runs from the second half to the first
   bool selected_left, selected_right;
   bool tile_mark;  // by the tiled line classifications
@@ -102,7 +112,7 @@ struct OvStoreRules {
   bool filter;         // walks pass selected areas' segments, else lines' own
   bool filter_self;    // ... and only those with a self list
   bool select_all;     // walks select what they visit
-  bool pair_features;  // self lists join features of layers n and n + 10
+  bool pair_features;  // self lists join features of a layer and of its folded twin
   bool depth_count;
 };
 
@@ -154,15 +164,18 @@ struct OvSides {
   const OvClassList* self = nullptr;
   const OvClassList* own = nullptr;
   uint32_t number = 0;
-  uint8_t kind = 0;
+  OvSegmentKind kind = kPlainSegment;
   bool sequence_flag = false;
   bool sequence_fixed = false;
   bool selected_right = false;
 };
 
-// Start an empty store: the first sets the level generator of sweep lists and triple sets, at the
-// start of every run; the second empties the index and takes the rules from the run's parameters.
+// Seeds the generator from which the run's true skip lists (sweep lists, triple sets) draw their
+// levels, so that equal runs build equal lists. The store itself has no use for it.
 void ov_yskip_init_levels(OvWorkArea& work);
+
+// Makes the store empty, without a frame, and takes its rules from the run's parameters. It frees
+// nothing: what the store held goes with the pools.
 void ov_yskip_init_bones(OvWorkArea& work);
 
 // Adds the frame that every store needs before its first segment: two vertical segments at the left

@@ -9,7 +9,6 @@
 
 void ov_store_dump_segment(OvWorkArea& work, const OvHalfSegment* half) {
   if (!KN_Log_Enabled()) return;
-  constexpr uint8_t kPointSegment = 2;
   const bool takes_partner = half->is_first() == (half->segment->kind == kPointSegment);
   const OvHalfSegment* shown = takes_partner ? half->partner : half;
   const OvVertex& v1 = *shown->vertex;

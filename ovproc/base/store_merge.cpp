@@ -6,16 +6,8 @@
 
 namespace {
 
-constexpr int32_t kFoldedLayers = 10;
-
-int32_t folded_layer(OvClassKey key) {
-  const int32_t layer = ov_key_layer(key);
-  return layer > kFoldedLayers ? layer - kFoldedLayers : layer;
-}
-
 int32_t upper_layer(OvClassKey key) {
-  const int32_t layer = ov_key_layer(key);
-  return layer > kFoldedLayers ? layer : layer + kFoldedLayers;
+  return ov_key_folded_layer(key) + kFoldedLayers;
 }
 
 // The same feature number, sign included, in another layer.
@@ -28,9 +20,9 @@ OvClassKey in_layer(OvClassKey key, int32_t layer) {
 OvClassList paired_features(KN_PoolSet& pools, const OvClassList& a, const OvClassList& b) {
   OvClassList pairs{};
   for (const OvClassEntry* x = a.first; x; x = x->next) {
-    const OvClassKey folded = in_layer(x->key, folded_layer(x->key));
+    const OvClassKey folded = in_layer(x->key, ov_key_folded_layer(x->key));
     for (const OvClassEntry* y = b.first; y; y = y->next) {
-      if (in_layer(y->key, folded_layer(y->key)) == folded) {
+      if (in_layer(y->key, ov_key_folded_layer(y->key)) == folded) {
         ov_classlist_insert(pools, pairs, folded);
       }
     }

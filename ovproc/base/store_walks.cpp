@@ -31,8 +31,6 @@ bool selected(const OvSegmentRecord& segment) {
   return segment.selected_left || segment.selected_right;
 }
 
-constexpr uint8_t kPointSegment = 2;
-
 OvHalfSegment* with_new_arc(OvWorkArea& work, OvHalfSegment* half) {
   if (half && half->is_first()) {
     half->segment->arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);

@@ -175,8 +175,7 @@ void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& 
 }
 
 int32_t ov_ugrid_size(OvWorkArea& work) {
-  const OvMarkers& markers = work.params->markers;
-  if (markers.from26 || markers.from27 || markers.from28) return 0;
+  if (work.params->markers.matches_errors()) return 0;
   return choose_cells(work);
 }
 

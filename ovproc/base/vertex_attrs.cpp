@@ -71,8 +71,7 @@ int64_t m_between(int64_t a, int64_t b, double t) {
 }
 
 bool is_point_feature(const OvParamBlock& params, OvClassKey key) {
-  int32_t layer = ov_key_layer(key);
-  if (layer > 10) layer -= 10;
+  const int32_t layer = ov_key_folded_layer(key);
   return layer <= params.layer_count && params.layers[layer - 1].type == OvKind::point;
 }
 

@@ -14,7 +14,7 @@ void ov_start_pools(OvWorkArea& work) {
                                  .context = request.ProgressImage,
                                  .store_baseline = request.StoreBaselineHook,
                                  .load_baseline = request.LoadBaselineHook,
-                                 .halve_limit = request.ProcessorSwitch3 != 0,
+                                 .halve_limit = work.params->halves_limit,
                                  .log_run = work.params->log_run,
                                  .log = work.log});
   ov_pools_set_sizes(work.pools);

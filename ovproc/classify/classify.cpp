@@ -39,36 +39,40 @@ int32_t classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (!params.markers.feature_overlay) return ov_classify_areas(work);
   if (params.markers.depth_count) return ov_classify_areas_depth(work);
-  if (params.code_is(17)) return ov_classify_areas_features_planar(work);
+  if (params.code_is(OV_OP_OVERLAY)) return ov_classify_areas_features_planar(work);
   return ov_classify_areas_features(work);
 }
 
 int32_t classify_lines_and_points(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (params.markers.feature_overlay) {
-    return params.code_is(37) ? classify_lines_with_lines(work, ov_classify_lines_lines_nonplanar)
-                              : ov_classify_lines_features(work);
+    return params.code_is(OV_OP_LINES_LINES_NONPLANAR)
+               ? classify_lines_with_lines(work, ov_classify_lines_lines_nonplanar)
+               : ov_classify_lines_features(work);
   }
-  if (params.code_is(36)) return classify_lines_with_lines(work, ov_classify_lines_lines);
-  if (params.code_is(40, 41)) return classify_points_with_lines(work);
-  if (params.code_is(42, 43)) return ov_classify_points_points(work);
+  if (params.code_is(OV_OP_LINES_LINES))
+    return classify_lines_with_lines(work, ov_classify_lines_lines);
+  if (params.overlays_points_with_lines()) return classify_points_with_lines(work);
+  if (params.overlays_points_with_points()) return ov_classify_points_points(work);
   return ov_classify_lines(work);
 }
 
 int32_t classify(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const bool areas = (params.current == OvKind::area || params.current == OvKind::several) &&
-                     !params.code_is(31, 36, 37, 40, 41, 42, 43) &&
-                     params.request.ValidationMode != 3;
+                     !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
+                     !params.overlays_points_with_lines() &&
+                     !params.overlays_points_with_points() && !params.checks_lines_in_areas();
   return areas ? classify_areas(work) : classify_lines_and_points(work);
 }
 
 // Marks where the lines of a tile must not be joined, and takes the tile frame off their sides.
 void follow_in_tile(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (params.current == OvKind::line && params.code_is(17, 19)) ov_classify_mark_line_nodes(work);
-  if (params.code_is(36)) ov_classify_copy_node_marks(work);
-  if (params.markers.from49) ov_classify_mark_self_nodes(work);
+  if (params.current == OvKind::line && params.code_is(OV_OP_OVERLAY, OV_OP_CLIP_LINES))
+    ov_classify_mark_line_nodes(work);
+  if (params.code_is(OV_OP_LINES_LINES)) ov_classify_copy_node_marks(work);
+  if (params.markers.clips_split_lines) ov_classify_mark_self_nodes(work);
   const bool keeps_frame = params.current == OvKind::point || params.current == OvKind::area;
   if (!keeps_frame) ov_classify_strip_tile_layer(work);
 }

@@ -11,8 +11,6 @@ namespace {
 // A value holds a bit for each side of a segment.
 constexpr uint8_t kNone = 0, kLeft = 1, kRight = 2, kBoth = 3;
 
-constexpr uint8_t kOnlyLeftSelected = 3;  // a kind of segment
-
 // Runs the program and answers its last value. `at_dissolve` is told of every IDL and XDL statement
 // with the value that it meets, and ends the run by answering true. An empty program selects
 // nothing.
@@ -80,7 +78,7 @@ void select(const OvSelection& selection, OvSegmentRecord& segment, uint8_t side
 }
 
 void select_by_features(const OvSelection& selection, OvSegmentRecord& segment, uint8_t sides) {
-  if (selection.both_sides && sides == kLeft) segment.kind = kOnlyLeftSelected;
+  if (selection.both_sides && sides == kLeft) segment.kind = kLeftOnlySegment;
   select(selection, segment, sides);
 }
 
@@ -93,14 +91,11 @@ Verdict judge_area(const OvSelection& selection, OvSegmentRecord& left, OvSegmen
 }
 
 uint32_t own_layers(const OvSelection& selection, const OvClassRecord& classes) {
-  constexpr int32_t kFolded = 10;
   const OvClassList* self = classes.self;
   if (!selection.folds_layers) return ov_classify_layers(self);
   uint32_t mask = 0;
-  for (const OvClassEntry* entry = self ? self->first : nullptr; entry; entry = entry->next) {
-    const int32_t layer = ov_key_layer(entry->key);
-    mask |= ov_layer_bit(layer > kFolded ? layer - kFolded : layer);
-  }
+  for (const OvClassEntry* entry = self ? self->first : nullptr; entry; entry = entry->next)
+    mask |= ov_layer_bit(ov_key_folded_layer(entry->key));
   return mask;
 }
 

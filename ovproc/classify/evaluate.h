@@ -10,7 +10,7 @@ struct OvSelection {
   const OvStatement* program;
   bool dissolves;             // segments of some layers may dissolve
   bool both_sides = false;    // a segment selected on one side is selected on both
-  bool folds_layers = false;  // self lists hold layers n + 10 that count as n
+  bool folds_layers = false;  // self lists hold layers above kFoldedLayers
 };
 OvSelection ov_classify_selection(const OvWorkArea& work);
 

@@ -156,10 +156,10 @@ int32_t ov_classify_lines(OvWorkArea& work) {
 
 int32_t ov_classify_lines_features(OvWorkArea& work) {
   return classify_lines(work, {by_features<ov_classify_eval_line_features>},
-                        work.params->markers.rule_39_40);
+                        work.params->markers.checks_self_overlap);
 }
 
 int32_t ov_classify_lines_tiled(OvWorkArea& work) {
   return classify_lines(work, {by_features<ov_classify_eval_line_tiled>, true},
-                        work.params->markers.rule_39_40);
+                        work.params->markers.checks_self_overlap);
 }

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kTileLayer = 3;
-
 void select(OvSegmentRecord& segment) {
   segment.selected_left = segment.selected_right = true;
 }
@@ -94,7 +92,7 @@ void classify_nonplanar_point(const OvWorkArea& work, OvHalvesAtPoint& halves) {
     return ov_point_before(a->partner->at(), b->partner->at());
   });
   Meeting meeting;
-  if (tiled) meeting.add((kTileLayer - 1) << kFeatureBits | 1);
+  if (tiled) meeting.add(kTileFrameKey);
   for (auto first = halves.begin(), last = first; first != halves.end(); first = last) {
     uint32_t layers = tiled ? ov_layer_bit(kTileLayer) : 0;
     for (; last != halves.end() && (*last)->partner->at() == (*first)->partner->at(); ++last) {

@@ -16,7 +16,7 @@ void set_default_program(OvWorkArea& work) {
   OvStatement* program = work.program;
   std::fill_n(program, kStatements, OvStatement{OV_END, 0, 0, 0});
   program[0] = {OV_SEL, 1, 0, 0};
-  if (work.params->code_is(1)) program[1] = {OV_IDL, 0, ov_layer_bit(2), 0};
+  if (work.params->code_is(OV_OP_LABEL_COVERAGE)) program[1] = {OV_IDL, 0, ov_layer_bit(2), 0};
 }
 
 // The first letter of a word says all.

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr uint8_t kPointSegment = 2;
-
 struct Move {
   OvStoreKey point;     // of the first half
   OvHalfSegment* half;  // first
@@ -98,13 +96,15 @@ class SegmentMover {
   void put_back(const Move& move, const OvTakenSegment& taken) {
     OvEnd a{.end_piece = taken.end_piece[0], .vertex = move.ends[0]};
     OvEnd b{.end_piece = taken.end_piece[1], .vertex = move.ends[1]};
-    // Operation 2 knows no sides: its segments are never turned.
-    if (work_.params->code == 2 && ov_point_before(b.vertex->at, a.vertex->at)) std::swap(a, b);
+    // The rings of a coverage know no sides: their segments are never turned.
+    if (work_.params->code_is(OV_OP_COVERAGE_RINGS) && ov_point_before(b.vertex->at, a.vertex->at))
+      std::swap(a, b);
     ov_store_put_segment(work_, a, b, taken.sides);
   }
 
   void collapse(OvVertex& a, OvVertex& b, bool ties_ends) {
-    if (work_.params->code == 36 && a.classes) ov_classlist_prune_opposed(work_.pools, *a.classes);
+    if (work_.params->code_is(OV_OP_LINES_LINES) && a.classes)
+      ov_classlist_prune_opposed(work_.pools, *a.classes);
     drop_use(a);
     drop_use(b);
     if (ties_ends) tie(root(&a), root(&b));
@@ -156,14 +156,15 @@ class SegmentMover {
     const bool both = a.classes && b.classes;
     ov_classlist_merge(work_.pools, a.classes, b.classes);
     ov_classlist_free(work_.pools, b.classes);
-    if (both && work_.params->code == 37) ov_classlist_prune_opposed(work_.pools, *a.classes);
+    if (both && work_.params->code_is(OV_OP_LINES_LINES_NONPLANAR))
+      ov_classlist_prune_opposed(work_.pools, *a.classes);
     return std::exchange(a.classes, nullptr);
   }
 
   // Of two vertices with values one with a positive serial counts alone, unless the run joins lines
   // and points.
   OvAttrList* join_attributes(OvVertex& a, OvVertex& b) {
-    if (a.attrs && b.attrs && !work_.params->request.GraphKindFlag) {
+    if (a.attrs && b.attrs && !work_.params->keeps_upright_lines) {
       if (b.serial > 0) {
         ov_vattr_list_free(work_.pools, a.attrs);
       } else if (a.serial > 0) {

@@ -2,8 +2,6 @@
 
 namespace {
 
-constexpr int32_t kFoldedLayers = 10;
-
 void step_back(OvWorkArea& work, const OvHalfSegment* half, OvHalfSegment*& position) {
   do {
     OvHalfSegment* previous = ov_yskip_prev(work, position);

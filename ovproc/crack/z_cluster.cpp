@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int32_t kFoldedLayers = 10;
-
 // The kinds by which the host's image looks its features up.
 int32_t feature_kind(OvKind layer_type) {
   switch (layer_type) {
@@ -25,8 +23,7 @@ int32_t feature_kind(OvKind layer_type) {
 
 // The rank of the feature that an entry comes from; 1 where the host knows none.
 int32_t find_rank(const OvParamBlock& params, OvClassKey key, int32_t& rank) {
-  int32_t layer = ov_key_layer(key);
-  if (layer > kFoldedLayers) layer -= kFoldedLayers;
+  const int32_t layer = ov_key_folded_layer(key);
   if (layer > params.layer_count) return OV_NO_SUCH_LAYER;
   const int32_t kind = feature_kind(params.layers[layer - 1].type);
   if (!kind) return OV_NO_SUCH_KIND;

@@ -9,12 +9,12 @@
 namespace {
 
 constexpr OvRecordForm kForm = OvRecordForm::coordinates;
-constexpr int32_t kBuildCoverage = 14;  // a working code; regions of coverages count from 2
-
 bool wants_parentage(const OvParamBlock& params) {
   return params.outputs.arc_refs &&
-         (params.code_is(4, 9, 10, 30, 31, 44) || (params.code == 45 && params.tiled_run) ||
-          params.markers.from23 || params.request.TileBoundaryRefs);
+         (params.splits_polygons() || params.names_sides() ||
+          params.code_is(OV_OP_RELATE, OV_OP_SPLIT_AREA) ||
+          (params.code_is(OV_OP_AREAS_FROM_LINES) && params.tiled_run) ||
+          params.markers.merges_area_errors || params.request.TileBoundaryRefs);
 }
 
 // Buffers of geographic data reach over the border of their world. Vertices on it hold their place
@@ -35,10 +35,11 @@ void set_seam(const OvWorkArea& work, const OvTableHeader& header, OvRingValues&
 OvRingValues layer_values(const OvWorkArea& work, int32_t layer, const OvTableHeader& header) {
   const OvParamBlock& params = *work.params;
   const uint32_t mask = ov_layer_bit(layer);
-  OvRingValues values{.sides = {.left_mask = params.code_is(5, 9, 14, 21) ? mask : 0,
-                                .right_mask = mask,
-                                .sequence_fixed = !params.code_is(30, 31)},
-                      .key_at_start = params.code_is(5, 14, 21, 30, 31)};
+  OvRingValues values{
+      .sides = {.left_mask = (params.keeps_all_kinds() || params.code_is(OV_OP_RELATE)) ? mask : 0,
+                .right_mask = mask,
+                .sequence_fixed = !params.names_sides()},
+      .key_at_start = params.keeps_all_kinds() || params.names_sides()};
   if (params.markers.depth_count) {
     values.sides.left_mask = 0;
     values.sides.right_mask = 1;
@@ -67,7 +68,8 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
 
   const OvClassKey key = ov_input_feature_key(record);
-  const int32_t shift = params.code == kBuildCoverage ? 1 : 0;
+  // Regions of coverages count from 2.
+  const int32_t shift = params.code_is(OV_OP_COVERAGE) ? 1 : 0;
   const OvKeyList self(key);
   const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_feature(key) + shift));
   values.sides.right = &area.list;
@@ -90,7 +92,7 @@ int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   int32_t feature = 0, segments = 0;
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
-  if (params.code == kBuildCoverage) ++layer.features;
+  if (params.code_is(OV_OP_COVERAGE)) ++layer.features;
 
   return ov_input_each_record(record, [&]() -> int32_t {
     ++layer.features;
@@ -127,6 +129,6 @@ int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t fe
   const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_abs(feature)));
   const OvSides sides{.right_mask = ov_layer_bit(record.layer),
                       .right = &area.list,
-                      .sequence_fixed = !work.params->code_is(30, 31)};
+                      .sequence_fixed = !work.params->names_sides()};
   return ov_input_add_ring(record, 0, record.vertex_count, {.sides = sides, .rank = record.rank});
 }

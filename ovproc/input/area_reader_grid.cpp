@@ -28,9 +28,11 @@ int32_t add_polygon(OvFeatureRecord& record) {
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   if (const int32_t status = ov_input_read_part_classes(record)) return status;
 
-  const bool wants_parentage = params.outputs.arc_refs && params.request.ValidationMode != 3 &&
-                               (params.code_is(4, 9, 10) || markers.from22_62);
-  const bool key_at_start = params.code_is(5, 14) || (params.code == 21 && !markers.from22_62);
+  const bool wants_parentage =
+      params.outputs.arc_refs && !params.checks_lines_in_areas() &&
+      (params.splits_polygons() || params.code_is(OV_OP_RELATE) || markers.checks_elements);
+  const bool key_at_start = params.code_is(OV_OP_INTEGRATE, OV_OP_COVERAGE) ||
+                            (params.code_is(OV_OP_VALIDATE) && !markers.checks_elements);
   const OvKeyList area(ov_input_feature_key(record));
   return add_rings(record, {.sides = {.right_mask = ov_layer_bit(record.layer),
                                       .right = &area.list,
@@ -55,10 +57,10 @@ int32_t number_polygon(OvFeatureRecord& record, int32_t number, int32_t& last_fe
 int32_t is_selected(const OvFeatureRecord& record, bool& selected) {
   const OvParamBlock& params = *record.work.params;
   selected = false;
-  if (params.markers.from22_62)
+  if (params.markers.checks_elements)
     if (const int32_t status = ov_input_check_group(record, selected)) return status;
-  selected |=
-      params.markers.from26 || static_cast<int32_t>(record.group) == params.request.ProcessorOption;
+  selected |= params.markers.matches_area_errors ||
+              static_cast<int32_t>(record.group) == params.request.ProcessorOption;
   return 0;
 }
 
@@ -66,7 +68,8 @@ int32_t is_selected(const OvFeatureRecord& record, bool& selected) {
 
 int32_t ov_input_read_areas_grid(OvWorkArea& work, int32_t layer) {
   OvParamBlock& params = *work.params;
-  const bool numbers_polygons = !params.markers.from22_62 && !params.markers.from26;
+  const bool numbers_polygons =
+      !params.markers.checks_elements && !params.markers.matches_area_errors;
   int32_t channel;
   if (const int32_t status = ov_input_open_layer(work, layer, kForm, channel)) return status;
   OvFeatureRecord record(work, channel, layer + 1, kForm);

@@ -106,12 +106,6 @@ int32_t ov_input_next_number(OvWorkArea& work);
 // How far apart, on the grid, line ends and points must lie to stand clear of the clustering.
 int64_t ov_input_clear_distance(const OvWorkArea& work);
 
-// Whether the run's working code is one of these.
-template <class... Codes>
-bool ov_code_is(const OvWorkArea& work, Codes... codes) {
-  return ((work.params->code == codes) || ...);
-}
-
 // A list of one key that takes nothing from the pools, for what the store copies.
 struct OvKeyList {
   OvClassEntry entry;

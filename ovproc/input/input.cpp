@@ -16,8 +16,8 @@ namespace {
 // Runs that continue an earlier one work on its grid: the mapping came with the work area.
 bool keeps_mapping(const OvParamBlock& params) {
   const OvMarkers& markers = params.markers;
-  return markers.no_crack_cluster || markers.from22_62 || markers.second_phase() ||
-         params.request.TileFieldB || params.dissolve_mode;
+  return markers.no_crack_cluster || markers.checks_elements || markers.second_phase() ||
+         params.keeps_mapping || params.dissolve_mode;
 }
 
 // With the switch for it, only what lies near the window layer is read.
@@ -32,8 +32,8 @@ void use_layer_window(OvParamBlock& params) {
 
 int32_t read_channel_areas(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
-  const bool grid =
-      params.dissolve_mode || params.markers.from22_62 || (params.markers.from26 && layer == 1);
+  const bool grid = params.dissolve_mode || params.markers.checks_elements ||
+                    (params.markers.matches_area_errors && layer == 1);
   if (grid) return ov_input_read_areas_grid(work, layer);
   return params.request.RawDissolve ? ov_input_read_areas_ranked(work, layer)
                                     : ov_input_read_areas(work, layer);
@@ -42,10 +42,11 @@ int32_t read_channel_areas(OvWorkArea& work, int32_t layer) {
 int32_t read_channel_points(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
-  const bool grid = markers.no_crack_cluster || markers.from22_62 || (markers.from28 && layer == 1);
+  const bool grid = markers.no_crack_cluster || markers.checks_elements ||
+                    (markers.matches_point_errors && layer == 1);
   if (!grid) return ov_input_read_points(work, layer);
-  return params.request.ValidationMode == 3 ? ov_input_read_single_points_grid(work, layer)
-                                            : ov_input_read_points_grid(work, layer);
+  return params.checks_lines_in_areas() ? ov_input_read_single_points_grid(work, layer)
+                                        : ov_input_read_points_grid(work, layer);
 }
 
 // Lines of one vertex are left out by the line readers, which set the flag for it; some runs take
@@ -57,23 +58,25 @@ int32_t read_channel_lines(OvWorkArea& work, int32_t layer) {
     const OverlayControlData& request = params.request;
     return request.GetRuleSwitchHook && request.GetRuleSwitchHook(request.HookContext);
   };
-  if (markers.no_crack_cluster || markers.from22_62 || (markers.from27 && layer == 1)) {
+  if (markers.no_crack_cluster || markers.checks_elements ||
+      (markers.matches_line_errors && layer == 1)) {
     const int32_t status = ov_input_read_lines_grid(work, layer);
     if (status || !markers.no_crack_cluster || !left_points_out()) return status;
     return ov_input_read_single_points_grid(work, layer);
   }
-  if (markers.from15) return ov_exchange.Coverage_Build_Route_Sections(work, layer);
-  if (params.code == 14) return ov_input_read_lines_with_areas(work, layer);
-  if (params.code_is(63, 64)) return ov_input_read_line_stretches(work, layer);
+  if (markers.coverage_pass2) return ov_exchange.Coverage_Build_Route_Sections(work, layer);
+  if (params.code_is(OV_OP_COVERAGE)) return ov_input_read_lines_with_areas(work, layer);
+  if (params.splits_one_side()) return ov_input_read_line_stretches(work, layer);
   const int32_t status = ov_input_read_lines(work, layer);
-  if (status || !params.code_is(13, 30, 31) || !left_points_out()) return status;
+  if (status || !(params.names_sides() || params.code_is(OV_OP_ARCS)) || !left_points_out())
+    return status;
   return ov_input_read_line_points(work, layer);
 }
 
 OvExchange::Layer coverage_area_reader(const OvParamBlock& params, OvSourceKind kind) {
-  if (params.code == 2) return ov_exchange.Input_Read_Coverage_Rings;
+  if (params.code_is(OV_OP_COVERAGE_RINGS)) return ov_exchange.Input_Read_Coverage_Rings;
   const bool by_polygon = kind == OvSourceKind::coverage_regions || params.filtering ||
-                          params.rings_needed || params.code == 5;
+                          params.rings_needed || params.code_is(OV_OP_INTEGRATE);
   return by_polygon ? ov_exchange.Input_Read_Coverage_Polygons
                     : ov_exchange.Input_Read_Coverage_Arcs;
 }
@@ -130,8 +133,8 @@ int32_t read_layers(OvWorkArea& work) {
 void sum_feature_counts(OvParamBlock& params) {
   for (int32_t k = 1; k < params.layer_count; ++k)
     params.layers[k].features += params.layers[k - 1].features;
-  if (params.markers.from23) params.layers[0].features = 0;
-  if (params.markers.from29) params.layers[1].features = 0;
+  if (params.markers.merges_area_errors) params.layers[0].features = 0;
+  if (params.markers.merges_whole_area_errors) params.layers[1].features = 0;
 }
 
 // A run without a name for its output names it after its last layer.
@@ -156,13 +159,17 @@ int32_t load(OvWorkArea& work) {
 OvInputSwitches input_switches(const OvParamBlock& params) {
   const OvMarkers& markers = params.markers;
   OvInputSwitches switches;
-  switches.own_numbering = (params.code_is(1, 3, 4, 9, 10, 13, 14, 17, 30, 31, 32, 36, 38, 39, 40,
-                                           41, 44, 45, 60, 63, 64) ||
-                            markers.from15 || markers.from22_62) &&
-                           params.request.ValidationMode != 3;
-  switches.area_result = params.code_is(4, 10) || (params.code_is(14) && params.area_result);
-  switches.coverage_line = params.code_is(14, 31) || markers.from28;
-  switches.tiled_code = params.code_is(30, 31);
+  switches.own_numbering =
+      (params.lines_bound_faces() || params.builds_arcs() || params.overlays_points_with_areas() ||
+       params.overlays_points_with_lines() ||
+       params.code_is(OV_OP_RELATE, OV_OP_OVERLAY, OV_OP_LINES_LINES) || markers.coverage_pass2 ||
+       markers.checks_elements) &&
+      !params.checks_lines_in_areas();
+  switches.area_result =
+      params.splits_polygons() || (params.code_is(OV_OP_COVERAGE) && params.area_result);
+  switches.coverage_line =
+      params.code_is(OV_OP_COVERAGE, OV_OP_ELEMENTS) || markers.matches_point_errors;
+  switches.tiled_code = params.names_sides();
   switches.second_phase = markers.second_phase();
   return switches;
 }
@@ -205,13 +212,13 @@ int32_t ov_input_check_sources(OvParamBlock& params) {
         break;
       case OvSourceKind::coverage_regions:
         if (!area) return refusal;
-        ordinary = params.code != 2;
+        ordinary = !params.code_is(OV_OP_COVERAGE_RINGS);
         break;
       case OvSourceKind::coverage_routes:
       case OvSourceKind::coverage_sections:
         return refusal;
       case OvSourceKind::text_segments:
-        if (params.code != 3) return OV_SOURCE_TEXT;
+        if (!params.code_is(OV_OP_POLYGONIZE)) return OV_SOURCE_TEXT;
         ordinary = true;
         break;
       case OvSourceKind::chain_table:

@@ -15,7 +15,7 @@ constexpr int32_t kReadTwice = 3;    // the class type of lines that are read tw
 
 // Lines run through areas of their own layer in some runs: all of them then lie outside.
 bool lies_outside(const OvWorkArea& work) {
-  return work.params->markers.points_after_areas || ov_code_is(work, 32);
+  return work.params->markers.points_after_areas || work.params->code_is(OV_OP_AUTO_COMPLETE);
 }
 
 // The vertices of a record that make the line.
@@ -27,7 +27,7 @@ using ChooseVertices = int32_t (*)(OvFeatureRecord& record, LineRange& range);
 
 LineRange whole_line(OvFeatureRecord& record) {
   OvLineStubs stubs;
-  if (record.has_z && record.work.params->request.GraphKindFlag)
+  if (record.has_z && record.work.params->keeps_upright_lines)
     stubs = ov_input_extend_line_ends(record);
   return {0, static_cast<int32_t>(record.points.size()) - 1, stubs};
 }
@@ -59,9 +59,11 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
   OvFeatureRecord record(work, channel, layer + 1, form);
   const OvParamBlock& params = *work.params;
   const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
-  const bool numbers_ends =
-      ov_code_is(work, 4, 10, 13, 14, 30, 31) && !params.request.ProcessorSwitch1;
-  const bool numbers_segments = params.tiled_run && ov_code_is(work, 17, 18, 36, 37);
+  const bool numbers_ends = (work.params->splits_polygons() || work.params->builds_arcs()) &&
+                            !params.unnumbered_line_ends;
+  const bool numbers_segments =
+      params.tiled_run && (work.params->code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) ||
+                           work.params->overlays_lines_with_lines());
   int32_t feature = 0, segments = 0;
   bool left_out = false;
 
@@ -90,7 +92,8 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
     return ov_input_add_line(record, range.first, range.last, values);
   });
   if (status) return status;
-  if (params.markers.from22_62 || params.markers.no_crack_cluster || ov_code_is(work, 13, 30, 31))
+  if (params.markers.checks_elements || params.markers.no_crack_cluster ||
+      work.params->names_sides() || work.params->code_is(OV_OP_ARCS))
     ov_input_report_left_out(work, left_out);
   return 0;
 }

@@ -5,17 +5,14 @@
 
 namespace {
 
-// Validation runs tell the ends of closed lines by a layer this many layers up.
-constexpr int32_t kClosedLineLayers = 10;
-
 int32_t find_end_key(const OvFeatureRecord& record, int32_t first, int32_t last,
                      OvClassKey inner_key, OvClassKey& key) {
   key = -inner_key;
   const bool closed = last > first && record.points[first] == record.points[last];
-  if (inner_key == 0 || !closed || !record.work.params->markers.from22_62) return 0;
-  if (record.layer > kClosedLineLayers) return OV_VALIDATION_LAYER;
+  if (inner_key == 0 || !closed || !record.work.params->markers.checks_elements) return 0;
+  if (record.layer > kFoldedLayers) return OV_VALIDATION_LAYER;
   key =
-      ov_make_key(record.work.pools, record.layer + kClosedLineLayers, ov_key_abs(record.feature));
+      ov_make_key(record.work.pools, record.layer + kFoldedLayers, ov_key_abs(record.feature));
   return 0;
 }
 
@@ -25,7 +22,7 @@ OvLineValues line_values(const OvFeatureRecord& record, const OvKeyList& self) {
                       .start = vertex,
                       .inner = vertex,
                       .end = vertex,
-                      .numbered_ends = ov_code_is(record.work, 13) ? 1 : 0};
+                      .numbered_ends = record.work.params->code_is(OV_OP_ARCS) ? 1 : 0};
   values.start.key = -vertex.key;
   return values;
 }
@@ -73,22 +70,22 @@ int32_t ov_input_read_lines_grid(OvWorkArea& work, int32_t layer) {
       left_out = true;
       return 0;
     }
-    if (markers.from22_62) {
+    if (markers.checks_elements) {
       bool taken;
       if (const int32_t status = ov_input_check_group(record, taken)) return status;
       if (!taken) return 0;
     }
     const bool single = record.vertex_count == 1;
     left_out |= single && record.has_z;
-    if (single && markers.from22_62) return 0;
+    if (single && markers.checks_elements) return 0;
     if (const int32_t status = ov_input_read_vertices(record)) return status;
     if (const int32_t status = ov_input_read_part_classes(record)) return status;
     OvLineStubs stubs;
-    if (record.has_z && params.request.GraphKindFlag && !markers.from22_62)
+    if (record.has_z && params.keeps_upright_lines && !markers.checks_elements)
       stubs = ov_input_extend_line_ends(record);
     return single ? add_single_point(record, stubs) : add_lines(record);
   });
-  if (!status && (markers.from22_62 || markers.no_crack_cluster))
+  if (!status && (markers.checks_elements || markers.no_crack_cluster))
     ov_input_report_left_out(work, left_out);
   return status;
 }

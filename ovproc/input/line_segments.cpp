@@ -119,7 +119,7 @@ OvLineVertex ov_input_line_vertex(const OvFeatureRecord& record) {
 }
 
 bool ov_input_leaves_out(const OvFeatureRecord& record) {
-  return record.vertex_count == 1 && !record.work.params->request.GraphKindFlag;
+  return record.vertex_count == 1 && !record.work.params->keeps_upright_lines;
 }
 
 void ov_input_report_left_out(const OvWorkArea& work, bool left_out) {

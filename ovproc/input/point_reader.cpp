@@ -34,7 +34,7 @@ int32_t add_points(OvFeatureRecord& record, const PointValues& values) {
   const OvSides sides{.left_mask = values.layer_mask,
                       .right_mask = values.layer_mask,
                       .self = values.self,
-                      .kind = static_cast<uint8_t>(values.no_length ? 2 : 0)};
+                      .kind = values.no_length ? kPointSegment : kPlainSegment};
   const int64_t height = values.no_length ? 0 : ov_input_clear_distance(work);
   for (std::size_t i = 0; i < record.points.size(); ++i) {
     const OvPoint& at = record.points[i];
@@ -75,12 +75,14 @@ int32_t add_image_points(OvFeatureRecord& record, bool of_line_layer) {
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   const OvKeyList feature(ov_input_feature_key(record));
   PointValues values = layer_values(record);
-  values.no_length = ov_code_is(work, 5, 14, 21, 31) || markers.from28;
+  values.no_length = work.params->keeps_all_kinds() || work.params->code_is(OV_OP_ELEMENTS) ||
+                     markers.matches_point_errors;
   values.own_serial = values.no_length && !work.input.coverage_line;
   values.flags_key = of_line_layer;
   if (values.no_length || markers.point_operation || work.params->request.RelatePointMode == 1)
     values.key = feature.entry.key;
-  if (ov_code_is(work, 38, 39, 40, 41)) values.self = &feature.list;
+  if (work.params->overlays_points_with_areas() || work.params->overlays_points_with_lines())
+    values.self = &feature.list;
   return add_points(record, values);
 }
 
@@ -93,15 +95,15 @@ int32_t read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
   return ov_input_each_record(record, [&]() -> int32_t {
     if (single_only && record.vertex_count != 1) return 0;
     bool taken = record.feature != 0;
-    if (markers.from22_62)
+    if (markers.checks_elements)
       if (const int32_t status = ov_input_check_group(record, taken)) return status;
     if (!taken) return 0;
     if (const int32_t status = ov_input_read_vertices(record)) return status;
     const OvKeyList feature(ov_input_feature_key(record));
     PointValues values = layer_values(record);
-    values.no_length = ov_code_is(work, 13) || markers.from28;
+    values.no_length = work.params->code_is(OV_OP_ARCS) || markers.matches_point_errors;
     if (markers.point_operation) values.key = feature.entry.key;
-    if (markers.from22_62) values.self = &feature.list;
+    if (markers.checks_elements) values.self = &feature.list;
     return add_points(record, values);
   });
 }

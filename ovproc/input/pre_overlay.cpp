@@ -20,7 +20,7 @@ void set_up_parameters(OvParamBlock& params) {
   params.outputs = {};
   params.outputs.cx = true;  // opens no file in this pass; its rows make the window
   params.markers = {};
-  params.code = 0;
+  params.code = OV_OP_SELECT;
   params.point_result = params.line_result = false;
   params.area_result = true;
   params.result_kinds = 1;

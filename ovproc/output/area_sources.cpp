@@ -40,7 +40,7 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
       const OvClassList* boundary = segment.classes->self;
       if (plan_.arc_references && boundary) look_along(*boundary, !half->is_first());
       // The features right of a segment are the polygon's own, unless only its left was selected.
-      if (has_sources && half->is_first() && segment.kind == 0) look_inside(segment);
+      if (has_sources && half->is_first() && segment.kind == kPlainSegment) look_inside(segment);
       half = ov_ring_next(half);
     } while (half != ring.start);
   }
@@ -48,10 +48,9 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
 
 void OvAreaSources::look_along(const OvClassList& boundary, bool backwards) {
   if (plan_.one_sided && !boundary.empty()) {
-    constexpr int32_t kLeftSide = 63;
     const bool along = (boundary.first->key > 0) != backwards;
     along_line_ = true;
-    on_wrong_side_ |= along == params_.code_is(kLeftSide);
+    on_wrong_side_ |= along == params_.code_is(OV_OP_SPLIT_LEFT);
   }
   if (plan_.area_source_check && &boundary != last_boundary_)
     without_area_ |= !ov_belongs_to_area(params_, boundary);

@@ -75,8 +75,7 @@ int32_t AreaWriter::write_polygons() {
       return status;
   }
   if (ov_logging(work_)) KN_Log_Print(work_.log, "  Void polygons: %d\n", polygons.voids);
-  if (params_.code_is(1) || params_.markers.points_after_areas)
-    ov_structure_label_unselected(work_);
+  if (params_.has_labels()) ov_structure_label_unselected(work_);
   return 0;
 }
 
@@ -109,7 +108,7 @@ int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside
 }
 
 int32_t AreaWriter::write_references(int32_t number) {
-  if (params_.code_is(1) || plan_.region_mode) return 0;
+  if (params_.code_is(OV_OP_LABEL_COVERAGE) || plan_.region_mode) return 0;
   const std::span<const OvClassKey> sources = sources_.keys();
   for (const OvClassKey source : sources)
     if (const int32_t status =

@@ -68,8 +68,9 @@ class LayerPointWriter {
 
   // Labels of polygons must lie in one.
   int32_t write_label(const OvLayerPoint& point) {
-    const bool labels_polygons = params_.code_is(1) || (params_.markers.from15 &&
-                                                        params_.highest_layer_type == OvKind::area);
+    const bool labels_polygons =
+        params_.code_is(OV_OP_LABEL_COVERAGE) ||
+        (params_.markers.coverage_pass2 && params_.highest_layer_type == OvKind::area);
     if (!labels_polygons || !lies_in_several(point))
       if (const int32_t status =
               ov_exchange.Coverage_Write_Label(work_, multipoints_.number(), point.at))
@@ -81,7 +82,7 @@ class LayerPointWriter {
 
   // Relate runs only ask what the points lie in.
   int32_t write_record(const OvLayerPoint& point) {
-    if (!params_.code_is(9))
+    if (!params_.code_is(OV_OP_RELATE))
       if (const int32_t status = ov_output_write_point_record(work_, point.at, point.values))
         return status;
     if (!plan_.node_refs) return 0;
@@ -90,12 +91,13 @@ class LayerPointWriter {
   }
 
   int32_t write_surroundings(const OvLayerPoint& point) {
-    const bool needs_one =
-        (params_.markers.points_after_areas || params_.markers.from15) && !params_.tiled_run;
+    const bool needs_one = (params_.markers.points_after_areas || params_.markers.coverage_pass2) &&
+                           !params_.tiled_run;
     if (!lies_in_something(point) || (needs_one && lies_in_several(point))) return 0;
     for (const OvClassEntry* entry = point.around->first; entry; entry = entry->next) {
       const bool counts = ov_key_is(work_, entry->key, OvKind::area) ||
-                          (params_.code_is(1, 45) && ov_key_is(work_, entry->key, OvKind::line));
+                          (params_.code_is(OV_OP_LABEL_COVERAGE, OV_OP_AREAS_FROM_LINES) &&
+                           ov_key_is(work_, entry->key, OvKind::line));
       if (!counts || ov_key_feature(entry->key) == 0) continue;
       if (const int32_t status = refer_to(point, entry->key)) return status;
     }

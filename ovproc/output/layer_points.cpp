@@ -98,7 +98,7 @@ void ov_output_add_layer_point(OvWorkArea& work, int32_t layer, int32_t feature,
 
 void ov_output_keep_points_by_sides(OvWorkArea& work) {
   OvLayerPoints& points = ov_output_layer_points(work);
-  const bool only_inside = work.params->code_is(9);
+  const bool only_inside = work.params->code_is(OV_OP_RELATE);
   ov_output_each_vertex(work, ov_walk_selected, [&](const OvVertex& vertex, OvHalves halves) {
     if (!holds(work, vertex.classes, OvKind::point)) return 0;
     OvClassList* around = ov_classlist_new(work.pools);

@@ -133,7 +133,8 @@ bool same_features(const OvClassList* a, const OvClassList* b) {
 
 int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
   LineAssembly assembly(work, writer);
-  const OvWalk walk = work.params->markers.from23 ? ov_yskip_next_paired : ov_yskip_next_filtered;
+  const OvWalk walk =
+      work.params->markers.merges_area_errors ? ov_yskip_next_paired : ov_yskip_next_filtered;
   return ov_output_each_vertex(work, walk, [&](const OvVertex& vertex, OvHalves halves) {
     return assembly.pass_vertex(vertex, halves);
   });
@@ -144,18 +145,20 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
   const OvClassList *self_a = a.segment->classes->self, *self_b = b.segment->classes->self;
-  if (params.code_is(5) || (params.code_is(21) && !markers.from22_62)) return true;
-  if ((markers.from22_62 || markers.from27) && params.request.ValidationMode != 3)
+  if (params.code_is(OV_OP_INTEGRATE) ||
+      (params.code_is(OV_OP_VALIDATE) && !markers.checks_elements))
+    return true;
+  if ((markers.checks_elements || markers.matches_line_errors) && !params.checks_lines_in_areas())
     return ov_classlist_equal(self_a, self_b);
 
   // What is written of a line's areas and sources is taken from its first segment.
   const bool with_areas = markers.lines_with_areas || markers.lines_with_areas_split;
-  if (params.code_is(17, 18, 36)) {
+  if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES)) {
     if (a.end_piece || b.end_piece) return false;
     if (with_areas && !same_sides(a, b)) return false;
-    if (!markers.from47 && !same_features(self_a, self_b)) return false;
+    if (!markers.line_seams && !same_features(self_a, self_b)) return false;
   }
-  if (params.code_is(37)) return true;
-  if (params.code_is(36)) return !a.vertex->node;
-  return (with_areas && !params.code_is(13, 14, 30, 31)) || !a.vertex->classes;
+  if (params.code_is(OV_OP_LINES_LINES_NONPLANAR)) return true;
+  if (params.code_is(OV_OP_LINES_LINES)) return !a.vertex->node;
+  return (with_areas && !params.builds_arcs()) || !a.vertex->classes;
 }

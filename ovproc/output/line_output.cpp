@@ -11,7 +11,7 @@ int32_t ov_output_write_lines(OvWorkArea& work) {
   ov_table_rows(work) = 0;
   work.numbers.chains = 0;
 
-  const bool paths = params.code_is(40) && params.request.GraphKindFlag == 1;
+  const bool paths = params.code_is(OV_OP_POINTS_LINES_NONPLANAR) && params.keeps_upright_lines;
   OvLineWriter writer(work);
   const int32_t status = paths ? ov_output_3d_paths(work) : ov_output_assemble_lines(work, writer);
   return status ? status : writer.finish();

@@ -40,7 +40,9 @@ int32_t take_feature(const OvClassEntry*& entry) {
 }  // namespace
 
 OvLineWriter::OvLineWriter(OvWorkArea& work)
-    : work_(work), plan_(ov_output_plan(work)), joins_shapes_(work.params->code_is(11)) {}
+    : work_(work),
+      plan_(ov_output_plan(work)),
+      joins_shapes_(work.params->code_is(OV_OP_JOINED_LINES)) {}
 
 int32_t OvLineWriter::write(OvLine line) {
   shape_vertices_ = 0;

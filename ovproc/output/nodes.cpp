@@ -17,7 +17,7 @@ int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex
   const OvSinkPlan& plan = ov_output_plan(work);
   if (!plan.node_references || !vertex.classes) return 0;
   const OvParamBlock& params = *work.params;
-  const bool skips_points = params.code_is(1) || params.markers.points_after_areas;
+  const bool skips_points = params.has_labels();
   for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next) {
     const int32_t layer = ov_key_layer(entry->key);
     const int32_t feature = ov_key_feature(entry->key);

@@ -9,7 +9,7 @@ namespace {
 
 int32_t write_points(OvWorkArea& work, int32_t& shapes) {
   const OvParamBlock& params = *work.params;
-  if (params.code_is(1) || params.markers.points_after_areas) {
+  if (params.has_labels()) {
     ov_output_make_points_in_polygons(work);
     return ov_output_write_layer_points(work, shapes);
   }
@@ -18,8 +18,8 @@ int32_t write_points(OvWorkArea& work, int32_t& shapes) {
 
   if (const int32_t status = ov_output_load_points(work)) return status;
   ov_output_keep_points_by_sides(work);
-  return params.markers.from25 ? ov_output_write_layer_pairs(work)
-                               : ov_output_write_layer_points(work, shapes);
+  return params.markers.merges_point_errors ? ov_output_write_layer_pairs(work)
+                                            : ov_output_write_layer_points(work, shapes);
 }
 
 void log_counts(const OvWorkArea& work, int32_t shapes) {

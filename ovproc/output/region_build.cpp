@@ -3,8 +3,6 @@
 // alone is its feature's region as it stands. Several are loaded as one layer and overlaid once
 // more, with a selection that dissolves the boundaries between them; they are planar already.
 
-#include <cstddef>
-#include <cstring>
 #include <memory>
 #include <new>
 #include <utility>
@@ -26,8 +24,6 @@ namespace {
 // Emptying the pools costs more than a small union, so it is done for many at once.
 constexpr int32_t kUnionsPerRenewal = 500;
 
-constexpr int32_t kWritesRegions = 6;  // a working code
-
 struct PolygonReference {
   int32_t layer, feature, polygon;
 
@@ -36,12 +32,22 @@ struct PolygonReference {
   }
 };
 
-// The run's services and what they work on lie side by side in its request.
+// The run's services and what they work on.
 void copy_services(const OverlayControlData& request, OverlayControlData& copy) {
-  constexpr std::size_t kFirst = offsetof(OverlayControlData, StepsHook);
-  constexpr std::size_t kEnd = offsetof(OverlayControlData, RuleType);
-  std::memcpy(reinterpret_cast<char*>(&copy) + kFirst,
-              reinterpret_cast<const char*>(&request) + kFirst, kEnd - kFirst);
+  using C = OverlayControlData;
+  const auto take = [&](auto... fields) { ((copy.*fields = request.*fields), ...); };
+  take(&C::StepsHook, &C::HookContext, &C::CounterData, &C::SetRuleSwitchHook,
+       &C::GetRuleSwitchHook, &C::AbortHook, &C::DistressHook, &C::InterruptHook,
+       &C::StepProgressHook, &C::StepProgressStreamHook, &C::ProcessorOption,
+       &C::RecordIdentityHook, &C::RecordRankHook, &C::GraphPrecisionHook, &C::StoreCoordModelHook,
+       &C::LoadCoordModelHook, &C::StoreBaselineHook, &C::AddRunStatsHook, &C::LoadBaselineHook,
+       &C::SaveWorkAreaHook, &C::LoadWorkAreaHook, &C::CountProcessedHook, &C::RuleCheckHook,
+       &C::PrecisionKindHook, &C::DecrementCounterHook, &C::NestingLevelHook, &C::ListStorageHook,
+       &C::FindPointHook, &C::PointIdHook, &C::RegionMergeHook, &C::RelatePairHook,
+       &C::IdLookupHook, &C::IdTableHook, &C::IdToXYHook);
+  take(&C::ProgressImage, &C::ValidationObject, &C::NestingMap, &C::ListStorageCache,
+       &C::SharedPointTable, &C::TrackPointTables, &C::TrackNumber, &C::RegionMerge,
+       &C::RelationSet, &C::IdMap);
 }
 
 void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {
@@ -60,11 +66,13 @@ void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {
   params.extent = run.extent;
   params.precision_kind = run.precision_kind;
 
-  params.code = kWritesRegions;
+  params.code = OV_OP_UNITE;
   using M = OvMarkers;
-  for (bool M::*kept : {&M::per_feature, &M::point_operation, &M::points_after_areas, &M::from15,
-                        &M::from22_62, &M::from23, &M::from24, &M::from25, &M::from26, &M::from27,
-                        &M::from28, &M::from29, &M::from33, &M::feature_overlay})
+  for (bool M::*kept : {&M::per_feature, &M::point_operation, &M::points_after_areas,
+                        &M::coverage_pass2, &M::checks_elements, &M::merges_area_errors,
+                        &M::merges_line_errors, &M::merges_point_errors, &M::matches_area_errors,
+                        &M::matches_line_errors, &M::matches_point_errors,
+                        &M::merges_whole_area_errors, &M::update_nonplanar, &M::feature_overlay})
     params.markers.*kept = run.markers.*kept;
   params.dissolve_mode = run.dissolve_mode;
   params.current = OvKind::area;
@@ -209,7 +217,7 @@ int32_t ov_regbuild_cache(OvWorkArea& work) {
     ~Restore() { work.params = run; }
   } const restore{work, std::exchange(work.params, params.get())};
 
-  RegionBuild regions(work, run.code_is(8));
+  RegionBuild regions(work, run.code_is(OV_OP_CLIP_AREAS_NONPLANAR));
   int32_t status = regions.open();
   if (!status) status = regions.build();
   const int32_t closed = ov_output_close_areas(work);

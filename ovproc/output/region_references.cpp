@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr int32_t kTileLayer = 3;
-
 bool has_layer(const OvClassList& sources, int32_t layer) {
   const OvClassEntry* entry = sources.first;
   while (entry && ov_key_layer(entry->key) != layer) entry = entry->next;
@@ -31,8 +29,8 @@ OvRegionReferences::OvRegionReferences(OvWorkArea& work) : work_(work), rule_(ru
 OvRegionReferences::Rule OvRegionReferences::rule_of(const OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (!ov_output_plan(work).grid_region_references) return Rule::all;
-  if (params.markers.from23) return Rule::sponge;
-  if (params.markers.from33) return Rule::update;
+  if (params.markers.merges_area_errors) return Rule::sponge;
+  if (params.markers.update_nonplanar) return Rule::update;
   return params.tiled_run ? Rule::tiled : Rule::polygons;
 }
 
@@ -43,11 +41,10 @@ void OvRegionReferences::add(const OvClassList& sources, int32_t polygon) {
 }
 
 bool OvRegionReferences::takes(OvClassKey key, const OvClassList& sources) const {
-  constexpr OvClassKey kFrame = (kTileLayer - 1) << kFeatureBits | 1;
   const int32_t layer = ov_key_layer(key);
   switch (rule_) {
     case Rule::sponge:
-      return layer == (has_key(sources, kFrame) ? 2 : 1);
+      return layer == (has_key(sources, kTileFrameKey) ? 2 : 1);
     case Rule::update:  // the second layer replaces the first
       return layer != kTileLayer && (layer != 1 || !has_layer(sources, 2));
     case Rule::tiled:

@@ -216,7 +216,7 @@ int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, int32
 int32_t ov_output_open_polygon_channels(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (const int32_t status = open_slot(work, OvSlot::polygon)) return status;
-  if (!params.code_is(1))
+  if (!params.code_is(OV_OP_LABEL_COVERAGE))
     if (const int32_t status = open_polygon_references(work)) return status;
   if (params.request.TileBoundaryRefs) {
     OvResultChannel& seams = ov_output_state(work).tbrf;

@@ -124,7 +124,7 @@ int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
   constexpr int32_t kLeft = 1, kRight = 3, kBottom = 4;
   const auto side = static_cast<int32_t>(segment.number);
   if (!on_tile || side < kLeft || side > kBottom) return 0;
-  if (plan_.tile_borders_17) on_others &= classes.left.empty() || classes.right.empty();
+  if (plan_.tile_borders_of_overlay) on_others &= classes.left.empty() || classes.right.empty();
 
   const OvPoint &a = half.at(), &b = half.partner->at();
   const bool upright = side == kLeft || side == kRight;
@@ -223,7 +223,8 @@ int32_t OvRingWriter::write_new_chain(bool turns_back) {
 
 int32_t OvRingWriter::write_chain_references() {
   for (const OvClassKey key : features_.sorted()) {
-    if (params_.code_is(1) && ov_is_of_type(params_, key, OvKind::point)) continue;
+    if (params_.code_is(OV_OP_LABEL_COVERAGE) && ov_is_of_type(params_, key, OvKind::point))
+      continue;
     const int32_t layer = ov_key_layer(key), feature = ov_key_feature(key);
     ov_table_lpr(work_, chain_.number, layer, feature);
     if (!plan_.arc_refs) continue;

@@ -15,15 +15,15 @@ namespace {
 // The request's switches as far as results of this kind have a use for them.
 OvOutputs outputs_for(const OvParamBlock& params, OvKind kind) {
   OvOutputs out = params.outputs;
-  if (kind == OvKind::area && params.code_is(1))
+  if (kind == OvKind::area && params.code_is(OV_OP_LABEL_COVERAGE))
     out.par = false;
-  else if (kind == OvKind::area && params.markers.from23)
+  else if (kind == OvKind::area && params.markers.merges_area_errors)
     out.arc_refs = false;
   if (kind != OvKind::area) out.pc = out.px = false;
   if (kind == OvKind::point) {
     out.cx = out.ct = out.lpr = false;
-    if (params.code_is(1)) out.npr = out.node_refs = false;
-    if (params.code_is(5, 14, 21)) out.par = false;
+    if (params.code_is(OV_OP_LABEL_COVERAGE)) out.npr = out.node_refs = false;
+    if (params.keeps_all_kinds()) out.par = false;
   }
   const bool shapefiles =
       out.point_shapefile || out.line_shapefile || out.area_shapefile || out.multipoint_shapefile;
@@ -46,7 +46,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
   const OvOutputs out = outputs_for(params, kind);
   const OvMarkers& markers = params.markers;
   const bool database_arcs = out.database && makes_database_arcs(params);
-  const bool arcs_as_lines = params.code_is(4, 10);
+  const bool arcs_as_lines = params.splits_polygons();
   const bool tile_borders = params.request.TileBoundaryRefs != 0;
   return {
       .point_shapefile = out.point_shapefile,
@@ -70,24 +70,25 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
 
       .arcs = out.cx || out.line_shapefile || out.coverage || database_arcs || arcs_as_lines,
       .rings = out.px || out.area_shapefile || out.coverage || out.database ||
-               (out.channels && !params.code_is(9)),
+               (out.channels && !params.code_is(OV_OP_RELATE)),
       .polygons = out.pc || out.coverage || database_arcs || out.channels,
       .arc_references = out.lpr || out.arc_refs,
-      .node_references =
-          (out.npr || out.node_refs) && !params.code_is(5, 21, 31, 36, 37) && !markers.from27,
+      .node_references = (out.npr || out.node_refs) && !params.integrates() &&
+                         !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
+                         !markers.matches_line_errors,
       .database_arcs = database_arcs,
-      .region_references = params.code_is(2, 5, 8, 14, 18, 21, 32, 44, 60),
-      .region_mode = params.code_is(6) || params.dissolve_mode == 2,
+      .region_references = params.builds_regions(),
+      .region_mode = params.code_is(OV_OP_UNITE) || params.dissolve_mode == 2,
       .polygon_arcs_as_lines = arcs_as_lines,
-      .counted_polygons = params.code_is(32),
+      .counted_polygons = params.code_is(OV_OP_AUTO_COMPLETE),
       .dissolve = params.dissolve_mode != 0,
-      .grid_region_references =
-          markers.from23 || markers.from33 || params.tiled_run || params.code_is(44, 60),
+      .grid_region_references = markers.merges_area_errors || markers.update_nonplanar ||
+                                params.tiled_run || params.reports_nesting(),
       .tile_borders = tile_borders,
-      .tile_borders_17 = tile_borders && params.code_is(17),
+      .tile_borders_of_overlay = tile_borders && params.code_is(OV_OP_OVERLAY),
       .separate_universe = (params.merge_repel_switch || params.tiled_run) && params.rings_wanted,
-      .area_source_check = arcs_as_lines || params.code_is(32),
-      .one_sided = params.code_is(63, 64),
+      .area_source_check = arcs_as_lines || params.code_is(OV_OP_AUTO_COMPLETE),
+      .one_sided = params.splits_one_side(),
   };
 }
 
@@ -144,8 +145,8 @@ int32_t open_point_shapefiles(OvWorkArea& work) {
 }
 
 OvExchange::Run point_coverage(const OvParamBlock& params) {
-  if (params.code_is(1)) return ov_exchange.Coverage_Create_Label_Output;
-  if (params.markers.from15) {
+  if (params.code_is(OV_OP_LABEL_COVERAGE)) return ov_exchange.Coverage_Create_Label_Output;
+  if (params.markers.coverage_pass2) {
     if (params.highest_layer_type == OvKind::area) return ov_exchange.Coverage_Create_Label_Output;
     if (params.highest_layer_type == OvKind::line)
       return ov_exchange.Coverage_Create_Line_Label_Output;

@@ -28,7 +28,7 @@ struct OvSinkPlan {
   bool counted_polygons;
   bool dissolve;
   bool grid_region_references;
-  bool tile_borders, tile_borders_17;
+  bool tile_borders, tile_borders_of_overlay;
   bool separate_universe;
   bool area_source_check;
   bool one_sided;  // polygons that lie on one side of their lines

@@ -33,8 +33,9 @@ const char* parentage_columns(const OvWorkArea& work, OvKind kind) {
   if (kind == OvKind::area)
     return ov_output_plan(work).region_references ? "Layer, Old_Polygon, New_Polygon"
                                                   : "Polygon, Layer, Old_Polygon";
-  return work.params->code_is(1) ? "New_MultiSet, New_Point_In_MultiSet, Layer, New_Polygon"
-                                 : "New_MultiSet, New_Point_In_MultiSet, Layer, Old_Polygon";
+  return work.params->code_is(OV_OP_LABEL_COVERAGE)
+             ? "New_MultiSet, New_Point_In_MultiSet, Layer, New_Polygon"
+             : "New_MultiSet, New_Point_In_MultiSet, Layer, Old_Polygon";
 }
 
 FILE* open_file(OvWorkArea& work, OvTable table) {

@@ -26,8 +26,6 @@ struct OvVertexPoints {
 
 namespace {
 
-constexpr int32_t kTileLayer = 3;
-
 OvHalfSegment* next_point(OvWorkArea& work, OvHalfSegment* half) {
   do {
     half = ov_yskip_next_flagged(work, half);
@@ -178,7 +176,7 @@ class VertexPointWriter {
   // Where lines cross at several heights, and lines are written too, the heights make a path.
   int32_t write_crossing(const OvVertex& vertex) {
     const OvAttrList* heights = vertex.attrs;
-    if (params_.request.GraphKindFlag && params_.line_result && plan_.channels && heights &&
+    if (params_.keeps_upright_lines && params_.line_result && plan_.channels && heights &&
         heights->first != heights->last)
       return write_path(vertex);
 
@@ -214,23 +212,23 @@ class VertexPointWriter {
 }  // namespace
 
 const OvVertexPoints* ov_output_vertex_points(const OvParamBlock& params) {
-  if (params.code_is(5, 14, 21) || params.request.ValidationMode == 3)
-    return params.markers.from22_62 ? &kSelectedNodes : &kNodes;
-  if (params.code_is(31) || params.markers.from28) return &kTruePoints;
+  if (params.keeps_all_kinds() || params.checks_lines_in_areas())
+    return params.markers.checks_elements ? &kSelectedNodes : &kNodes;
+  if (params.code_is(OV_OP_ELEMENTS) || params.markers.matches_point_errors) return &kTruePoints;
   switch (params.code) {
-    case 36:
-    case 37:
+    case OV_OP_LINES_LINES:
+    case OV_OP_LINES_LINES_NONPLANAR:
       return &kCrossings;
-    case 38:
+    case OV_OP_POINTS_AREAS:
       return &kWithAreas;
-    case 39:
+    case OV_OP_POINTS_AREAS_NONPLANAR:
       return &kInAreas;
-    case 40:
+    case OV_OP_POINTS_LINES_NONPLANAR:
       return &kOnLines;
-    case 41:
-    case 43:
+    case OV_OP_POINTS_LINES:
+    case OV_OP_POINTS_POINTS:
       return &kWithOthers;
-    case 42:
+    case OV_OP_POINTS_POINTS_NONPLANAR:
       return &kEachVisit;
     default:
       return nullptr;

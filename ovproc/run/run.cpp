@@ -58,7 +58,7 @@ int32_t open_only_sinks(const Run& run) {
 
 // Route sections are written while they are read.
 bool ends_with_input(const OvParamBlock& params) {
-  return params.markers.from15 && params.line_result && params.result_kinds == 1;
+  return params.markers.coverage_pass2 && params.line_result && params.result_kinds == 1;
 }
 
 int32_t read_input(Run& run) {
@@ -72,9 +72,8 @@ int32_t read_input(Run& run) {
 
 int32_t make_planar(Run& run) {
   const OvParamBlock& params = run.params;
-  const OverlayControlData& request = params.request;
-  const bool is_planar = request.ProcessorSwitch2 || params.dissolve_mode ||
-                         (params.markers.no_crack_cluster && !request.GraphKindFlag);
+  const bool is_planar = params.input_is_planar || params.dissolve_mode ||
+                         (params.markers.no_crack_cluster && !params.keeps_upright_lines);
   if (is_planar) return 0;
   return ov_run_timed(run.work, "ov_crack/clust", [&run](OvWorkArea& work) {
     return ov_crack_cluster(work,
@@ -85,7 +84,7 @@ int32_t make_planar(Run& run) {
 int32_t classify(Run& run) {
   const OvParamBlock& params = run.params;
   if (const int32_t status = ov_classify_run(run.work)) return status;
-  if (params.code_is(5, 21) && params.has_z && params.z_tolerance > 0)
+  if (params.integrates() && params.has_z && params.z_tolerance > 0)
     if (const int32_t status = ov_zcluster_nodes(run.work)) return status;
   return report_step(run);
 }
@@ -96,7 +95,7 @@ int32_t validate(Run& run) {
 }
 
 bool validates(const OvParamBlock& params) {
-  return params.code_is(21) || params.request.ValidationMode == 3;
+  return params.code_is(OV_OP_VALIDATE) || params.checks_lines_in_areas();
 }
 
 int32_t overlay(Run& run) {
@@ -117,7 +116,7 @@ int32_t start_kind(Run& run, OvKind kind, int32_t (*open_sinks)(OvWorkArea&)) {
 
 int32_t structure(Run& run) {
   if (const int32_t status = ov_structure_run(run.work, ov_output_node_references)) return status;
-  if (run.params.code_is(44, 60))
+  if (run.params.reports_nesting())
     if (const int32_t status = ov_structure_report_polygon_pairs(run.work)) return status;
   return report_step(run);
 }
@@ -137,7 +136,7 @@ int32_t write_areas(Run& run) {
   if (!params.no_features)
     if (const int32_t status = write_polygons(run)) return status;
   if (const int32_t status = ov_output_close_areas(work)) return status;
-  if (!params.code_is(1) && !params.markers.points_after_areas) return 0;
+  if (!params.has_labels()) return 0;
   if (const int32_t status = ov_output_open_points(work)) return status;
   if (!params.no_features)
     if (const int32_t status = ov_output_write_points(work)) return status;
@@ -146,7 +145,7 @@ int32_t write_areas(Run& run) {
 
 // Lines that are written together with points stay open until those are done.
 bool writes_points_with_lines(const OvParamBlock& params) {
-  return params.request.GraphKindFlag && params.line_result && params.point_result;
+  return params.keeps_upright_lines && params.line_result && params.point_result;
 }
 
 int32_t write_lines(Run& run) {
@@ -188,25 +187,25 @@ int32_t write_results(Run& run) {
 // Regions and report are the coverage's afterwards.
 int32_t write_coverage_lines(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
-  const auto switch_to_channels = [&](bool channels, int32_t code) {
+  const auto switch_to_channels = [&](bool channels, OvOpCode code) {
     params.outputs.channels = channels;
     params.outputs.coverage = params.outputs.node_refs = !channels;
     params.code = code;
   };
-  switch_to_channels(true, 16);
+  switch_to_channels(true, OV_OP_COVERAGE_LINES);
   work.store.rules.filter = false;
   if (const int32_t status = ov_output_open_lines(work)) return status;
   if (const int32_t status = ov_output_write_lines(work)) return status;
   if (const int32_t status = ov_output_close_lines(work)) return status;
-  switch_to_channels(false, 14);
+  switch_to_channels(false, OV_OP_COVERAGE);
   return 0;
 }
 
 int32_t complete_coverage(Run& run) {
   const OvParamBlock& params = run.params;
-  if (params.code_is(14)) return write_coverage_lines(run.work);
-  if (params.code_is(1)) return ov_exchange.Coverage_Transfer_Labels(run.work);
-  const bool by_id = params.markers.from15 && params.current == OvKind::area;
+  if (params.code_is(OV_OP_COVERAGE)) return write_coverage_lines(run.work);
+  if (params.code_is(OV_OP_LABEL_COVERAGE)) return ov_exchange.Coverage_Transfer_Labels(run.work);
+  const bool by_id = params.markers.coverage_pass2 && params.current == OvKind::area;
   return by_id ? ov_exchange.Coverage_Transfer_Labels_By_Id(run.work) : 0;
 }
 
@@ -221,8 +220,8 @@ int32_t print_store(Run& run) {
 int32_t merge_regions(Run& run) {
   const OvParamBlock& params = run.params;
   if (params.outputs.coverage) {
-    const auto build = params.code_is(14) ? ov_exchange.Coverage_Build_Regions_By_Class
-                                          : ov_exchange.Coverage_Build_Regions;
+    const auto build = params.code_is(OV_OP_COVERAGE) ? ov_exchange.Coverage_Build_Regions_By_Class
+                                                      : ov_exchange.Coverage_Build_Regions;
     if (const int32_t status = build(run.work)) return status;
     report_step(run);
   }
@@ -232,8 +231,7 @@ int32_t merge_regions(Run& run) {
 }
 
 int32_t build_regions(Run& run) {
-  const bool has_regions =
-      run.params.area_result && run.params.code_is(2, 5, 8, 14, 18, 21, 32, 44, 60);
+  const bool has_regions = run.params.area_result && run.params.builds_regions();
   return has_regions ? timed(run, "ov_regbuild", merge_regions) : 0;
 }
 

@@ -178,7 +178,7 @@ int32_t FaceBuilder::number_node(const OvHalvesAtPoint& halves) {
     if (!vertex.classes || vertex.classes->empty()) return 0;
     const OvClassEntry& entry = *vertex.classes->first;
     const OvParamBlock& params = *work_.params;
-    const bool lone_point = !entry.next && params.code_is(1) &&
+    const bool lone_point = !entry.next && params.code_is(OV_OP_LABEL_COVERAGE) &&
                             params.layers[ov_key_layer(entry.key) - 1].type == OvKind::point;
     if (lone_point) return 0;
   }

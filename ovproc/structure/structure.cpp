@@ -13,7 +13,8 @@ bool is_selected(const OvSegmentRecord& segment) {
 // Shapefiles have no place for a boundary with one polygon on both sides.
 bool removes_singularities(const OvParamBlock& params) {
   return params.outputs.line_shapefile || params.outputs.area_shapefile ||
-         params.code_is(4, 44, 45, 60, 63, 64);
+         params.code_is(OV_OP_SPLIT, OV_OP_AREAS_FROM_LINES) || params.reports_nesting() ||
+         params.splits_one_side();
 }
 
 template <class Visit>

@@ -47,7 +47,7 @@ class AreaRun : public OutputTest {
   }
 
   void start(int32_t code, int32_t layers) {
-    params.code = code;
+    params.code = OvOpCode{code};
     params.current = OvKind::area;
     params.layer_count = layers;
     for (int32_t k = 0; k < layers; ++k) {

@@ -187,7 +187,9 @@ TEST_F(AreaOutputTest, NamesThePolygonsOfEachRegion) {
     std::vector<Words> references;
   } cases[] = {
       {2, [](OvParamBlock&) {}, {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
-      {2, [](OvParamBlock& p) { p.markers.from33 = true; }, {{1, 3, 1}, {2, 1, 2}, {2, 1, 3}}},
+      {2,
+       [](OvParamBlock& p) { p.markers.update_nonplanar = true; },
+       {{1, 3, 1}, {2, 1, 2}, {2, 1, 3}}},
       {3,
        [](OvParamBlock& p) { p.tiled_run = true; },
        {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
@@ -196,14 +198,14 @@ TEST_F(AreaOutputTest, NamesThePolygonsOfEachRegion) {
        {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
       {3,
        [](OvParamBlock& p) {
-         p.markers.from23 = true;
+         p.markers.merges_area_errors = true;
          p.layers[0].features = 0;
        },
        {{1, 1, 2}, {1, 1, 3}}},
-      {2, [](OvParamBlock& p) { p.code = 44; }, {{1, 1, 1}, {1, 2, 2}, {1, 3, 3}}},
+      {2, [](OvParamBlock& p) { p.code = OV_OP_SPLIT_AREA; }, {{1, 1, 1}, {1, 2, 2}, {1, 3, 3}}},
       {2,
        [](OvParamBlock& p) {  // polygons 2 and 3 nest alike
-         p.code = 44;
+         p.code = OV_OP_SPLIT_AREA;
          p.request.NestingMap = reinterpret_cast<KN_NestingMap*>(&p);
          p.request.NestingLevelHook = [](const OvParamBlock*, int32_t, int32_t polygon, int32_t,
                                          int32_t* level) { *level = polygon == 1 ? 9 : 5; };

@@ -42,7 +42,7 @@ class AreaReader : public ReaderTest {
 };
 
 TEST_F(AreaReader, NeighboursShareTheirSide) {
-  params.code = 17;
+  params.code = OV_OP_OVERLAY;
   add_layer(kImage,
             {{.feature = 1, .vertices = square(0, 0)}, {.feature = 2, .vertices = square(10, 0)}});
   EXPECT_EQ(read(ov_input_read_areas).size(), 7u);
@@ -64,7 +64,7 @@ TEST_F(AreaReader, SideWalkedBothWays) {
   ring.insert(ring.begin() + 3, {{20, 10}, {10, 10}});  // a spike
   add_layer(kImage, {{.feature = 1, .vertices = ring}});
   for (const int32_t code : {17, 4}) {
-    params.code = code;
+    params.code = OvOpCode{code};
     EXPECT_EQ(read(ov_input_read_areas).size(), 5u);
     const OvClassRecord& spike = classes_between({10, 10}, {20, 10});
     EXPECT_EQ(keys(&spike.left), code == 4 ? Keys{1} : Keys{});
@@ -100,7 +100,7 @@ TEST_F(AreaReader, WorkingCodes) {
   params.outputs.arc_refs = true;
   for (const Case& c : cases) {
     SCOPED_TRACE(c.code);
-    params.code = c.code;
+    params.code = OvOpCode{c.code};
     params.layers[layer].features = 0;
     start();
     ASSERT_EQ(ov_input_read_areas(work, layer), 0);
@@ -124,7 +124,7 @@ TEST_F(AreaReader, WorkingCodes) {
     EXPECT_EQ(keys(up->vertex->classes), c.key_at_start ? Keys{feature} : Keys{});
     EXPECT_EQ(keys(up->partner->vertex->classes), Keys{});
   }
-  params.code = 0;
+  params.code = OV_OP_SELECT;
   params.markers.per_feature = params.markers.depth_count = true;
   start();
   ASSERT_EQ(ov_input_read_areas(work, layer), 0);
@@ -262,13 +262,13 @@ TEST_F(AreaReader, WhichResultRecordsAreRead) {
 
   params.dissolve_mode = 0;
   params.request.ProcessorOption = -1;
-  params.markers.from22_62 = true;
+  params.markers.checks_elements = true;
   params.request.ValidationMode = 2;
   EXPECT_EQ(found(), (Features{1, 2}));
   params.request.ValidationMode = 4;
   EXPECT_EQ(ov_input_read_areas_grid(work, 0), OV_VALIDATION_MODE);
-  params.markers.from22_62 = false;
-  params.markers.from26 = true;
+  params.markers.checks_elements = false;
+  params.markers.matches_area_errors = true;
   EXPECT_EQ(found(), (Features{1, 2, 3}));
 }
 
@@ -295,17 +295,17 @@ TEST_F(AreaReader, KeysOfResultRecords) {
   params.request.ProcessorOption = 0;
   params.outputs.arc_refs = true;
   add_layer(kGrid, {{.feature = 7, .vertices = joined(square(0, 0), square(50, 0))}}, 4, 3);
-  params.code = 4;
+  params.code = OV_OP_SPLIT;
   read(ov_input_read_areas_grid);
   EXPECT_EQ(keys(classes_between({10, 0}, {10, 10}).self), Keys{-7});
   EXPECT_EQ(vertex_at({0, 0})->weight, 8);
   EXPECT_EQ(vertex_at({0, 0})->rank, 6);
-  params.code = 21;  // each ring has the key at its start
+  params.code = OV_OP_VALIDATE;  // each ring has the key at its start
   read(ov_input_read_areas_grid);
   EXPECT_EQ(keys(vertex_at({50, 0})->classes), Keys{7});
   EXPECT_EQ(keys(vertex_at({60, 0})->classes), Keys{});
   EXPECT_EQ(classes_between({0, 0}, {0, 10}).self, nullptr);
-  params.markers.from22_62 = true;
+  params.markers.checks_elements = true;
   params.request.ValidationMode = 1;
   read(ov_input_read_areas_grid);
   EXPECT_EQ(keys(vertex_at({50, 0})->classes), Keys{});
@@ -341,7 +341,7 @@ TEST_F(AreaReader, SingleRecords) {
   add_layer(kImage, {{.feature = 7, .vertices = square(0, 0), .flags = 3u << 20, .weight = 5},
                      {.feature = 8}});
   for (const int32_t code : {17, 31}) {
-    params.code = code;
+    params.code = OvOpCode{code};
     start();
     ASSERT_EQ(ov_input_read_area_records(work, channel, 40, 2), 0);
     ASSERT_EQ(ov_input_read_area_records(work, channel, 41, 3), 0);

@@ -51,7 +51,7 @@ class ClassifyTest : public testing::Test {
   }
 
   void start(int32_t code, const std::vector<OvKind>& layers) {
-    params.code = code;
+    params.code = OvOpCode{code};
     params.current = *std::min_element(layers.begin(), layers.end());
     params.rings_needed = true;
     params.layer_count = static_cast<int32_t>(layers.size());
@@ -230,7 +230,7 @@ TEST_F(SelectionTest, FollowsTheRun) {
   compile("{SEL 1; NOT}");
   EXPECT_FALSE(params.filtering);
   params.pre_overlay_pass = false;
-  params.code = 1;
+  params.code = OV_OP_LABEL_COVERAGE;
   EXPECT_EQ(compile(""), "S1 I2");
 }
 
@@ -394,8 +394,8 @@ TEST_F(ClassifyTest, BothSidesAreSelectedWhereNoRingsAreNeeded) {
   for_each_segment([](const OvHalfSegment&, const OvSegmentRecord& record) {
     EXPECT_TRUE(record.selected_left && record.selected_right);
   });
-  EXPECT_EQ(segment({0, 0}, {0, 1}).kind, 0);
-  EXPECT_EQ(segment({1, 0}, {1, 1}).kind, 3);  // for its left side only
+  EXPECT_EQ(segment({0, 0}, {0, 1}).kind, kPlainSegment);
+  EXPECT_EQ(segment({1, 0}, {1, 1}).kind, kLeftOnlySegment);
 }
 
 TEST_F(ClassifyTest, SegmentsOfOneChainShareTheirClasses) {

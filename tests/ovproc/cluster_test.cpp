@@ -26,7 +26,7 @@ class ClusterTest : public testing::Test {
 
   void start(OvKind kind, int32_t code = 0) {
     params.current = kind;
-    params.code = code;
+    params.code = OvOpCode{code};
     restart_store(work);
     ov_store_add_frame(work, {});
   }
@@ -208,7 +208,7 @@ TEST_F(ClusterTest, OnlyPointsSurviveWithoutLength) {
   OvEnd a{.at = {0, 0}}, b{.at = {60, 0}};
   ov_store_add_segment(work, a, b, {});
   OvEnd from{.at = {500, 0}}, to{.at = {500, 0}};
-  ov_store_add_segment(work, from, to, {.kind = 2});
+  ov_store_add_segment(work, from, to, {.kind = kPointSegment});
   const int32_t far = add_arm({.at = {540, 0}, .rank = 3});
 
   EXPECT_EQ(cluster(), 2);

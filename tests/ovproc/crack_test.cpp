@@ -86,7 +86,7 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   };
   OvEnd from{.at = {0, 0}, .weight = 2, .attrs = visit(10), .end_piece = true};
   OvEnd to{.at = {0, 100}, .weight = 4, .attrs = visit(30)};
-  ov_store_add_segment(work, from, to, {.left = &left, .self = &self, .number = 9, .kind = 3});
+  ov_store_add_segment(work, from, to, {.left = &left, .self = &self, .number = 9, .kind = kLeftOnlySegment});
   run.add({-50, 50}, {50, 50});
 
   ASSERT_EQ(ov_ugrid_size(work), 0);
@@ -97,7 +97,7 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
        half = ov_yskip_next(work, half)) {
     if (half->segment->number != 9 || !half->is_first()) continue;
     ++pieces;
-    EXPECT_EQ(half->segment->kind, 3);
+    EXPECT_EQ(half->segment->kind, kLeftOnlySegment);
     EXPECT_TRUE(ov_classlist_equal(&half->segment->classes->left, &left));
     EXPECT_TRUE(ov_classlist_equal(half->segment->classes->self, &self));
     EXPECT_EQ(half->end_piece, half->at().y == 0);

@@ -55,11 +55,11 @@ class InputStage : public testing::Test {
     KN_ChannelCache& cache = *context.channels.current;
     const std::string name = "cache" + std::to_string(KN_ChannelCache_Next_Name(cache)) + ".reg";
     const int32_t channel = KN_Channel_Open(cache, name.c_str());
-    KN_Mbr extent = KN_EMPTY_EXTENT;
+    KN_Mbr extent = KN_EMPTY_MBR;
     for (const auto& [x, y, side] : squares)
       extent = {std::min(extent.xmin, x), std::min(extent.ymin, y), std::max(extent.xmax, x + side),
                 std::max(extent.ymax, y + side)};
-    const double most = KN_EMPTY_EXTENT.xmin;
+    const double most = KN_EMPTY_MBR.xmin;
     const double header[] = {extent.xmin, extent.ymin, extent.xmax, extent.ymax, most,
                              most,        -most,       -most,       -most};
     KN_Channel_Begin_Record(cache, channel, 1, 18);
@@ -318,7 +318,7 @@ TEST_F(InputStage, PreOverlayFindsTheWindow) {
   EXPECT_TRUE(params.filtering);
   EXPECT_EQ(params.window, (OvBox{4992, 10008, 4992, 10008}));
   EXPECT_EQ(work.store.sequence, 2 + 2 * 4);  // the boxes are gone
-  EXPECT_EQ(params.code, 17);
+  EXPECT_EQ(params.code, OV_OP_OVERLAY);
   EXPECT_EQ(params.xy_used, 0.01);
   EXPECT_TRUE(params.outputs.channels && params.markers.feature_overlay && params.pre_overlay);
   EXPECT_FALSE(params.pre_overlay_pass);

@@ -66,7 +66,7 @@ TEST_F(LineReader, Numbering) {
   EXPECT_EQ(vertex_at({20, 0})->serial, 3);
 
   // Serials and the keys of numbered ends draw from the same numbers.
-  params.code = 4;
+  params.code = OV_OP_SPLIT;
   start();
   ASSERT_EQ(ov_input_read_lines(work, 0), 0);
   EXPECT_EQ(keys(vertex_at({0, 0})->classes), Keys{-key(1, 2)});
@@ -76,7 +76,7 @@ TEST_F(LineReader, Numbering) {
 }
 
 TEST_F(LineReader, WindowKeepsTheNumbersOfSegments) {
-  params.code = 17;
+  params.code = OV_OP_OVERLAY;
   params.tiled_run = params.filtering = true;
   params.window = {20, 40, 10, 20};
   const int32_t layer = add_layer(
@@ -112,7 +112,7 @@ TEST_F(LineReader, AttributesGoToTheVertices) {
 // Points of a class that also has lines become lines of two stubs; line ends get one where another
 // point fell on them or the next one is near.
 TEST_F(LineReader, StubsAtEndsWithZ) {
-  params.request.GraphKindFlag = 1;
+  params.keeps_upright_lines = true;
   const std::vector<TestItem> items(2, {1, 5});
   const int32_t layer = add_layer(
       kImage,
@@ -139,7 +139,7 @@ TEST_F(LineReader, StubsAtEndsWithZ) {
 }
 
 TEST_F(LineReader, LeavesPointsToThePointReader) {
-  params.code = 13;
+  params.code = OV_OP_ARCS;
   const int32_t layer = add_layer(kImage, {{.feature = 1, .vertices = {{1, 1}}},
                                            {.feature = 2, .vertices = {{0, 0}, {9, 9}}},
                                            {.feature = 3, .vertices = {{7, 7}}},
@@ -180,7 +180,7 @@ TEST_F(LineReader, SingleRecordsMarkTheirEnds) {
 
 // Each edge lies in the store twice: joined with what it meets, and with vertices of its own.
 TEST_F(LineReader, ReadsLinesAmongAreasTwice) {
-  params.code = 14;
+  params.code = OV_OP_COVERAGE;
   start();
   params.request.RecordIdentityHook = [](void*, int32_t record, int32_t kind, int64_t*, int32_t*,
                                          const KN_ClassName**, int32_t* type) {
@@ -274,7 +274,7 @@ TEST_F(LineReader, GridRecordsHoldSeveralLines) {
 // A point made a line by stubs keeps its key to itself.
 TEST_F(LineReader, GridPointsBetweenStubs) {
   params.markers.per_feature = params.markers.no_crack_cluster = true;
-  params.request.GraphKindFlag = 1;
+  params.keeps_upright_lines = true;
   const int32_t layer =
       add_layer(kGrid, {{.feature = 5, .vertices = {{50, 50}}, .flags = kZ, .items = {{5, 1}}}});
   ASSERT_EQ(ov_input_read_lines_grid(work, layer), 0);
@@ -287,7 +287,7 @@ TEST_F(LineReader, GridPointsBetweenStubs) {
 }
 
 TEST_F(LineReader, ValidationTakesItsGroups) {
-  params.markers.per_feature = params.markers.from22_62 = true;
+  params.markers.per_feature = params.markers.checks_elements = true;
   params.request.ValidationMode = 1;
   const std::vector<OvCoord> ring{{0, 0}, {10, 0}, {10, 10}, {0, 0}};
   const int32_t layer =

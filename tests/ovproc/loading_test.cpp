@@ -89,7 +89,7 @@ class Loading : public ReaderTest {
 };
 
 TEST_F(Loading, LosesNothing) {
-  params.code = 17;
+  params.code = OV_OP_OVERLAY;
   params.feature_one_layers = ~0u;
   params.outputs.lpr = true;
   std::vector<TestRecord> areas, lines, points;

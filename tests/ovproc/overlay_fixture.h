@@ -61,7 +61,7 @@ class OverlayTest : public ReaderTest {
     channel = KN_Channel_Open(*context.channels.current, request.InputFile[layer]);
 
     std::vector<TestRecord> records;
-    KN_Mbr extent = KN_EMPTY_EXTENT;
+    KN_Mbr extent = KN_EMPTY_MBR;
     for (std::size_t k = 0; k < features.size(); ++k) {
       for (const Path& path : features[k]) {
         records.push_back({.feature = static_cast<int32_t>(k + 1), .vertices = path});
@@ -72,7 +72,7 @@ class OverlayTest : public ReaderTest {
     }
     Words header(18);
     store<KN_Mbr>(header.data(), extent);
-    store<KN_Mbr>(header.data() + 8, KN_EMPTY_EXTENT);  // no Z, no M
+    store<KN_Mbr>(header.data() + 8, KN_EMPTY_MBR);  // no Z, no M
     write(1, header);
     int32_t number = 1;
     for (const TestRecord& record : records)

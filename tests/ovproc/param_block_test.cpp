@@ -42,19 +42,19 @@ std::string marker_names(const OvMarkers& markers) {
       {&OvMarkers::per_feature, "per_feature"},
       {&OvMarkers::point_operation, "point_operation"},
       {&OvMarkers::points_after_areas, "points_after"},
-      {&OvMarkers::from15, "15"},
-      {&OvMarkers::from22_62, "22/62"},
-      {&OvMarkers::from23, "23"},
-      {&OvMarkers::from24, "24"},
-      {&OvMarkers::from25, "25"},
-      {&OvMarkers::from26, "26"},
-      {&OvMarkers::from27, "27"},
-      {&OvMarkers::from28, "28"},
-      {&OvMarkers::from29, "29"},
-      {&OvMarkers::from33, "33"},
-      {&OvMarkers::from47, "47"},
-      {&OvMarkers::from49, "49"},
-      {&OvMarkers::rule_39_40, "rule"},
+      {&OvMarkers::coverage_pass2, "15"},
+      {&OvMarkers::checks_elements, "22/62"},
+      {&OvMarkers::merges_area_errors, "23"},
+      {&OvMarkers::merges_line_errors, "24"},
+      {&OvMarkers::merges_point_errors, "25"},
+      {&OvMarkers::matches_area_errors, "26"},
+      {&OvMarkers::matches_line_errors, "27"},
+      {&OvMarkers::matches_point_errors, "28"},
+      {&OvMarkers::merges_whole_area_errors, "29"},
+      {&OvMarkers::update_nonplanar, "33"},
+      {&OvMarkers::line_seams, "47"},
+      {&OvMarkers::clips_split_lines, "49"},
+      {&OvMarkers::checks_self_overlap, "rule"},
       {&OvMarkers::feature_overlay, "features"},
       {&OvMarkers::point_overlay, "point_overlay"},
       {&OvMarkers::depth_count, "depth"},
@@ -146,7 +146,7 @@ TEST(LoadControl, SwitchesChangeWhatACodeMeans) {
   request->RuleType[0] = 40;
   request->RuleTypeCount = 1;
   const Loaded rules(request.get());
-  EXPECT_TRUE(rules->markers.rule_39_40);
+  EXPECT_TRUE(rules->markers.checks_self_overlap);
   EXPECT_FALSE(rules->markers.no_crack_cluster);
 }
 

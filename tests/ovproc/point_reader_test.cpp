@@ -24,7 +24,7 @@ TEST_F(PointReader, PointsBecomeShortSegments) {
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0]->at(), (OvPoint{10000, 20000}));
   EXPECT_EQ(found[0]->partner->at(), (OvPoint{10000, 20045}));
-  EXPECT_EQ(found[0]->segment->kind, 0);
+  EXPECT_EQ(found[0]->segment->kind, kPlainSegment);
   EXPECT_EQ(found[0]->segment->classes->right_mask, 2u);
 
   const OvVertex &point = *found[0]->vertex, &top = *found[0]->partner->vertex;
@@ -39,12 +39,12 @@ TEST_F(PointReader, PointsBecomeShortSegments) {
 }
 
 TEST_F(PointReader, PointsWithoutLength) {
-  params.code = 21;
+  params.code = OV_OP_VALIDATE;
   start();
   const int32_t layer = add_layer(kImage, {{.feature = 9, .vertices = {{100, 200}, {101, 200}}}});
   ASSERT_EQ(ov_input_read_points(work, layer), 0);
   for (const OvHalfSegment* half : segments()) {
-    EXPECT_EQ(half->segment->kind, 2);
+    EXPECT_EQ(half->segment->kind, kPointSegment);
     EXPECT_EQ(half->at(), half->partner->at());
     EXPECT_LT(half->vertex->serial, 0);
     EXPECT_EQ(half->partner->vertex->serial, half->vertex->serial - 1);
@@ -73,7 +73,7 @@ TEST_F(PointReader, WhichResultRecordsAreRead) {
   EXPECT_EQ(read(ov_input_read_points_grid), (Xs{20, 30, 40}));
   EXPECT_EQ(vertex_at({40, 10})->weight, 5);
   EXPECT_EQ(read(ov_input_read_single_points_grid), Xs{20});
-  params.markers.from22_62 = true;
+  params.markers.checks_elements = true;
   params.request.ValidationMode = 2;
   EXPECT_EQ(read(ov_input_read_points_grid), Xs{10});
   params.request.ValidationMode = 0;

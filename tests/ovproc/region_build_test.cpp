@@ -13,7 +13,7 @@ class RegionBuild : public OverlayTest {
   RegionBuild() {
     work.frame.mapping.xy.grid_xmax = work.frame.mapping.xy.grid_ymax = 1000;
     work.frame.mapping.xy.xmax = work.frame.mapping.xy.ymax = 1000;
-    params.code = 18;
+    params.code = OV_OP_OVERLAY_NONPLANAR;
     params.current = OvKind::area;
     params.area_result = params.outputs.channels = true;
     params.result_kinds = 1;
@@ -60,7 +60,7 @@ TEST_F(RegionBuild, CopiesOnePolygonAndMergesSeveral) {
 TEST_F(RegionBuild, EndsBehindTheFirstLayerWhereOnlyThatHasRegions) {
   write_polygons({square(0, 0, 100)});
   for (const int32_t layer : {1, 2}) ov_output_write_prf(work, layer, 1, 1);
-  params.code = 8;
+  params.code = OV_OP_CLIP_AREAS_NONPLANAR;
   ASSERT_EQ(ov_regbuild_cache(work), 0);
   EXPECT_EQ(labels(".reg"), std::vector{1});
 }

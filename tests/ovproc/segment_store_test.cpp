@@ -232,7 +232,7 @@ TEST(SegmentStore, MergesEqualSegmentsByTheRulesOfTheRun) {
     SCOPED_TRACE(merge.name);
     StoreRun run(merge.code);
     run.params->markers.depth_count = merge.depth;
-    run.params->markers.rule_39_40 = merge.paired;
+    run.params->markers.checks_self_overlap = merge.paired;
     run.start();
     const auto list = [&](const Keys& keys) -> OvClassList* {
       if (keys.empty()) return nullptr;
@@ -428,7 +428,7 @@ TEST(SegmentStore, WalksPassWhatTheyAreMeantTo) {
   StoreRun run(30);
   OvHalfSegment* area = run.add({0, 0}, {0, 9}, {.self = run.list({-5, key(2, 5), key(2, 7)})});
   OvHalfSegment* bare = run.add({1, 0}, {1, 9}, {.selected_right = true});
-  OvHalfSegment* point = run.add({2, 0}, {2, 0}, {.kind = 2, .selected_right = true});
+  OvHalfSegment* point = run.add({2, 0}, {2, 0}, {.kind = kPointSegment, .selected_right = true});
   area->segment->selected_left = true;
   bare->vertex->node = false;
   OvHalfSegment* start = ov_yskip_prev(run.work, run.halves().front());

@@ -133,7 +133,7 @@ TEST_F(SinksTest, ShapefilesFollowTheResultKind) {
 TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
   switch_on({&OvOutputs::channels, &OvOutputs::npr, &OvOutputs::arc_refs, &OvOutputs::node_refs});
   const auto plan = [&](int32_t code) {
-    params.code = code;
+    params.code = OvOpCode{code};
     EXPECT_EQ(ov_output_open_areas(work), 0);
     const OvSinkPlan plan = ov_output_plan(work);
     EXPECT_EQ(ov_output_close_areas(work), 0);
@@ -152,7 +152,7 @@ TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
   EXPECT_TRUE(plan(6).region_mode);
   EXPECT_TRUE(plan(63).one_sided);
 
-  params.markers.from23 = true;  // its arcs are referred to by the lines that follow
+  params.markers.merges_area_errors = true;  // its arcs are referred to by the lines that follow
   EXPECT_FALSE(plan(18).arc_references);
   params.markers = {};
   switch_on({&OvOutputs::cx});

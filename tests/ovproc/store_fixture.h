@@ -10,7 +10,7 @@
 
 struct StoreRun {
   explicit StoreRun(int32_t code = 17) {
-    params->code = code;
+    params->code = OvOpCode{code};
     params->layer_count = 2;
     params->feature_one_layers = ~0u;
     work.params = params.get();

@@ -64,7 +64,8 @@ TEST(UniformGrid, GrowsWithTheTolerance) {
   ASSERT_EQ(ov_ugrid_fit(run.work), 0);
   EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
   run.params.cluster_tolerance = static_cast<double>(before.x_spacing);
-  run.params.markers.from26 = true;  // such runs take the grid of an earlier one, if it will do
+  run.params.markers.matches_area_errors =
+      true;  // such runs take the grid of an earlier one, if it will do
   ASSERT_EQ(ov_ugrid_size(run.work), 0);
   EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
   ASSERT_EQ(ov_ugrid_fit(run.work), 0);

@@ -19,7 +19,7 @@ class SegmentRun {
  public:
   explicit SegmentRun(OvKind kind = OvKind::area, double tolerance = 0) {
     params.current = kind;
-    params.code = kind == OvKind::area ? 17 : 36;
+    params.code = kind == OvKind::area ? OV_OP_OVERLAY : OV_OP_LINES_LINES;
     params.xy_requested = params.xy_used = tolerance;
     work.params = &params;
     work.frame.mapping.xy.scale = work.frame.mapping.xy.inverse_scale = 1;
