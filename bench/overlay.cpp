@@ -1,7 +1,9 @@
 // The intersection of two layers of parcels that cross each other, as a host gets it from the
-// engine: 12,500 to 100,000 parcels a side, each an irregular quadrilateral with three more
-// vertices inside every side. Counters tell the seconds of each phase, the growth against the size
-// before and the peak memory of the process, host included.
+// engine: 12,500 to 100,000 parcels a side. Counters tell the seconds of each phase, the growth
+// against the size before and the peak memory of the process, host included.
+//
+// Then 200,000 parcels a side, in one run and tile by tile. "speedup" and "memory" compare with the
+// one run; "MB" is what the call takes beyond the host's data.
 //
 // Where GEOS is installed, its pairwise intersection over an index of the same layers follows. The
 // areas of all pairs are compared, and the counter "ratio" says how many times longer it took.
@@ -13,81 +15,24 @@
 #include <chrono>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <map>
-#include <stdexcept>
+#include <random>
+#include <string>
 
-#include "memory_host.h"
-
-#ifdef HAS_GEOS
-#include <geos_c.h>
-#endif
+#include "bench/geos.h"
+#include "bench/measure.h"
+#include "bench/parcels.h"
+#include "bench/session.h"
 
 using namespace memory_host;
 
 namespace {
 
-using Ring = std::vector<Vertex>;
-using Layer = std::vector<Ring>;
 using Pair = std::pair<int32_t, int32_t>;  // parcels of both layers, from 1
 using Areas = std::vector<std::pair<Pair, double>>;
 
-constexpr double kParcelSize = 100;
-constexpr double kSlope = 0.5;  // radians between the layers
-
-// ---- The layers
-
-struct Size {
-  int columns, rows;
-};
-constexpr Size kSizes[] = {{125, 100}, {200, 125}, {250, 200}, {400, 250}};
-
-// The same number for the same place, so that neighbours share their vertices.
-double offset(uint64_t seed) {
-  seed = (seed ^ (seed >> 30)) * 0xbf58476d1ce4e5b9;
-  seed = (seed ^ (seed >> 27)) * 0x94d049bb133111eb;
-  return static_cast<double>((seed ^ (seed >> 31)) >> 11) / 9007199254740992.0 - 0.5;
-}
-
-Layer make_layer(const Size& size, bool turned) {
-  constexpr int kSteps = 4;  // from corner to corner
-  const double sine = turned ? std::sin(kSlope) : 0, cosine = turned ? std::cos(kSlope) : 1;
-  const auto displaced = [turned](double x, double y, int column, int row, double reach) {
-    const uint64_t place = (uint64_t{turned} << 62) + (uint64_t(column) << 32) + 2 * uint64_t(row);
-    return Vertex{x + reach * offset(place), y + reach * offset(place + 1)};
-  };
-  const auto corner = [&](int column, int row) {
-    return displaced(kParcelSize * (column - size.columns / 2), kParcelSize * (row - size.rows / 2),
-                     kSteps * column, kSteps * row, 0.4 * kParcelSize);
-  };
-  const auto vertex = [&](int column, int row) {
-    const int c = column / kSteps, r = row / kSteps, step = column % kSteps + row % kSteps;
-    Vertex at = corner(c, r);
-    if (step != 0) {
-      const Vertex end = column % kSteps != 0 ? corner(c + 1, r) : corner(c, r + 1);
-      const double part = double(step) / kSteps;
-      at = displaced(at.x + part * (end.x - at.x), at.y + part * (end.y - at.y), column, row,
-                     0.05 * kParcelSize);
-    }
-    return Vertex{cosine * at.x - sine * at.y, sine * at.x + cosine * at.y};
-  };
-  Layer layer;
-  for (int row = 0; row < kSteps * size.rows; row += kSteps) {
-    for (int column = 0; column < kSteps * size.columns; column += kSteps) {
-      Ring& ring = layer.emplace_back();
-      for (int i = 0; i < kSteps; ++i) ring.push_back(vertex(column, row + i));
-      for (int i = 0; i < kSteps; ++i) ring.push_back(vertex(column + i, row + kSteps));
-      for (int i = kSteps; i > 0; --i) ring.push_back(vertex(column + kSteps, row + i));
-      for (int i = kSteps; i >= 0; --i) ring.push_back(vertex(column + i, row));
-    }
-  }
-  return layer;
-}
-
 // ---- The engine
-
-void check(KN_Status status) {
-  if (!status.ok()) throw std::runtime_error("status " + std::to_string(status.code));
-}
 
 using Clock = std::chrono::steady_clock;
 
@@ -141,7 +86,20 @@ void fill(Class& cls, const Layer& layer) {
   for (const Ring& ring : layer) cls.add({Geometry::polygon, {ring}}, {{{"number", ++number}}});
 }
 
-Areas intersect(benchmark::State& state, const Layer& first, const Layer& second, double& time) {
+// Input, overlay and output.
+using Operation = std::function<KN_Status(KN_Class* (&classes)[3])>;
+
+KN_Status untiled(KN_Class* (&classes)[3]) {
+  return KN_Areas_Overlay_With_Areas(nullptr, classes[0], classes[1], classes[2],
+                                     KN_OPTION_INTERSECTION, KN_OPTION_DEFAULT, KN_OPTION_DEFAULT,
+                                     KN_OPTION_DEFAULT);
+}
+
+struct Cost {
+  double seconds, megabytes;
+};
+
+Areas intersect(const Layer& first, const Layer& second, const Operation& operation, Cost& cost) {
   const double reach = kParcelSize * (kSizes[3].columns + kSizes[3].rows);
   MemoryHost host({-reach, -reach, reach, reach});
   Class& input = host.add_class("first", 1);
@@ -165,18 +123,13 @@ Areas intersect(benchmark::State& state, const Layer& first, const Layer& second
 
   Areas areas;
   results = &areas;
-  start_time = Clock::now();
-  check(KN_Areas_Overlay_With_Areas(nullptr, classes[0], classes[1], classes[2],
-                                    KN_OPTION_INTERSECTION, KN_OPTION_DEFAULT, KN_OPTION_DEFAULT,
-                                    KN_OPTION_DEFAULT));
-  time = seconds_since(start_time);
+  cost.megabytes = peak_megabytes([&] {
+    start_time = Clock::now();
+    check(operation(classes));
+    cost.seconds = seconds_since(start_time);
+  });
   check(KN_Context_Close(context));
   check(KN_Engine_Stop());
-
-  double last = 0;
-  for (const auto& [name, step] : kPhases)
-    state.counters[name] = step_times[step] - std::exchange(last, step_times[step]);
-  state.counters["7write"] = time - last;
   return areas;
 }
 
@@ -188,9 +141,14 @@ void overlay(benchmark::State& state) {
   const auto n = static_cast<std::size_t>(state.range(0));
   const Layer first = make_layer(kSizes[n], false), second = make_layer(kSizes[n], true);
   for (auto _ : state) {
-    engine_areas[n] = intersect(state, first, second, engine_times[n]);
-    state.SetIterationTime(engine_times[n]);
+    Cost cost;
+    engine_areas[n] = intersect(first, second, untiled, cost);
+    state.SetIterationTime(engine_times[n] = cost.seconds);
   }
+  double last = 0;
+  for (const auto& [name, step] : kPhases)
+    state.counters[name] = step_times[step] - std::exchange(last, step_times[step]);
+  state.counters["7write"] = engine_times[n] - last;
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);
   state.counters["MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
@@ -200,63 +158,66 @@ void overlay(benchmark::State& state) {
 }
 BENCHMARK(overlay)->DenseRange(0, 3)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+// ---- Tile by tile
+
+constexpr Size kLarge{500, 400};
+constexpr int32_t kBottomLevel = 8;
+
+// Start level 0 is the one run, and 0 tracks the sequential form.
+void tiled(benchmark::State& state) {
+  static Cost of_one_run;
+  const auto level = static_cast<int32_t>(state.range(0));
+  const auto tracks = static_cast<int32_t>(state.range(1));
+  Layer first = make_layer(kLarge, false), second = make_layer(kLarge, true);
+  if (state.range(2))
+    for (Layer* layer : {&first, &second}) std::ranges::shuffle(*layer, std::mt19937());
+  const KN_Mbr extent = extent_of(first, second);
+  const auto operation = [&](KN_Class*(&classes)[3]) {
+    constexpr KN_OPTION kType = KN_OPTION_INTERSECTION, kAny = KN_OPTION_DEFAULT;
+    const auto [input, overlay, output] = classes;
+    if (level == 0) return untiled(classes);
+    if (tracks == 0)
+      return KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, input, overlay, output, nullptr, kType,
+                                                   kAny, kAny, kAny, level, kBottomLevel, nullptr);
+    return KN_Areas_Overlay_With_Areas_Tiled_PRL(tracks, &extent, input, overlay, output, nullptr,
+                                                 kType, kAny, kAny, kAny, level, kBottomLevel,
+                                                 KN_OVERLAP_NONE, nullptr);
+  };
+  for (auto _ : state) {
+    Cost cost;
+    state.SetLabel(std::to_string(intersect(first, second, operation, cost).size()) + " pairs");
+    if (level == 0) of_one_run = cost;
+    state.SetIterationTime(cost.seconds);
+    state.counters["MB"] = cost.megabytes;
+    state.counters["speedup"] = of_one_run.seconds / cost.seconds;
+    state.counters["memory"] = cost.megabytes / of_one_run.megabytes;
+  }
+}
+BENCHMARK(tiled)
+    ->ArgNames({"level", "tracks", "shuffled"})
+    ->Args({0, 0, 0})
+    ->Args({4, 0, 0})
+    ->Args({2, 8, 0})
+    ->Args({4, 8, 0})
+    ->Args({5, 8, 0})
+    ->Args({5, 8, 1})
+    ->Iterations(1)
+    ->MeasureProcessCPUTime()
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
 // ---- The yardstick
 
 #ifdef HAS_GEOS
 
-class Geos {
- public:
-  explicit Geos(const Layer& first, const Layer& second)
-      : first_(make_polygons(first)), second_(make_polygons(second)) {}
-  ~Geos() {
-    for (GEOSGeometry* polygon : first_) GEOSGeom_destroy_r(geos_, polygon);
-    for (GEOSGeometry* polygon : second_) GEOSGeom_destroy_r(geos_, polygon);
-    GEOS_finish_r(geos_);
-  }
-  Geos(const Geos&) = delete;
-  Geos& operator=(const Geos&) = delete;
-
-  Areas intersect() {
-    GEOSSTRtree* index = GEOSSTRtree_create_r(geos_, 10);
-    for (GEOSGeometry*& polygon : second_) GEOSSTRtree_insert_r(geos_, index, polygon, &polygon);
-    Areas areas;
-    std::vector<GEOSGeometry**> near;
-    for (std::size_t i = 0; i < first_.size(); ++i) {
-      near.clear();
-      GEOSSTRtree_query_r(
-          geos_, index, first_[i],
-          [](void* found, void* list) {
-            static_cast<decltype(near)*>(list)->push_back(static_cast<GEOSGeometry**>(found));
-          },
-          &near);
-      for (GEOSGeometry** other : near) {
-        GEOSGeometry* common = GEOSIntersection_r(geos_, first_[i], *other);
-        double area = 0;
-        GEOSArea_r(geos_, common, &area);
-        GEOSGeom_destroy_r(geos_, common);
-        if (area > 0) areas.push_back({{i + 1, other - second_.data() + 1}, area});
-      }
-    }
-    GEOSSTRtree_destroy_r(geos_, index);
-    return areas;
-  }
-
- private:
-  std::vector<GEOSGeometry*> make_polygons(const Layer& layer) {
-    std::vector<GEOSGeometry*> polygons;
-    for (const Ring& ring : layer) {
-      GEOSCoordSequence* points = GEOSCoordSeq_create_r(geos_, ring.size(), 2);
-      for (std::size_t i = 0; i < ring.size(); ++i)
-        GEOSCoordSeq_setXY_r(geos_, points, i, ring[i].x, ring[i].y);
-      polygons.push_back(
-          GEOSGeom_createPolygon_r(geos_, GEOSGeom_createLinearRing_r(geos_, points), nullptr, 0));
-    }
-    return polygons;
-  }
-
-  GEOSContextHandle_t geos_ = GEOS_init_r();
-  std::vector<GEOSGeometry*> first_, second_;
-};
+Areas intersect_pairwise(const geos::Geometries& first, const geos::Geometries& second) {
+  Areas areas;
+  geos::each_near_pair(first, second, [&](int32_t a, int32_t b) {
+    const double area = geos::common_area(first[a], second[b]);
+    if (area > 0) areas.push_back({{a + 1, b + 1}, area});
+  });
+  return areas;
+}
 
 // No vertex moves further than the tolerance, and no outline of a pair is longer than two parcels'.
 constexpr double kAreaTolerance = 0.001 * 2 * 6 * kParcelSize;
@@ -273,10 +234,11 @@ int64_t count_differences(const Areas& engine, const Areas& expected) {
 
 void pairwise(benchmark::State& state) {
   const auto n = static_cast<std::size_t>(state.range(0));
-  Geos geos(make_layer(kSizes[n], false), make_layer(kSizes[n], true));
+  const geos::Geometries first = geos::polygons(make_layer(kSizes[n], false));
+  const geos::Geometries second = geos::polygons(make_layer(kSizes[n], true));
   for (auto _ : state) {
     const auto start = Clock::now();
-    const auto areas = geos.intersect();
+    const auto areas = intersect_pairwise(first, second);
     const double time = seconds_since(start);
     state.SetIterationTime(time);
     state.counters["ratio"] = time / engine_times[n];

@@ -72,8 +72,58 @@ std::vector<Segment> long_lines(int64_t count) {
   return segments;
 }
 
+// One straight line through a row of squares, or with `upright` through a column of them.
+std::vector<Segment> line_through_squares(int64_t count, bool upright) {
+  constexpr int64_t kSide = 10000;
+  std::vector<Segment> segments;
+  const auto add = [&](const OvPoint& a, const OvPoint& b) {
+    segments.push_back(upright ? Segment{{a.y, a.x}, {b.y, b.x}} : Segment{a, b});
+  };
+  for (int64_t x = 0; x < count * kSide; x += kSide) {
+    add({x, 0}, {x, kSide});
+    add({x, 0}, {x + kSide, 0});
+    add({x, kSide}, {x + kSide, kSide});
+  }
+  add({-kSide, kSide / 2}, {count * kSide, kSide / 2});
+  return segments;
+}
+
+std::vector<Segment> row(int64_t count) {
+  return line_through_squares(count, false);
+}
+
+std::vector<Segment> column(int64_t count) {
+  return line_through_squares(count, true);
+}
+
+// Upright teeth, for which the cells are thousands of times as high as wide.
+std::vector<Segment> comb(int64_t count) {
+  constexpr int64_t kWidth = 10000, kHeight = 5000 * kWidth;
+  std::vector<Segment> segments;
+  for (int64_t x = 0; x < 2 * count * kWidth; x += 2 * kWidth) {
+    segments.push_back({{x, 0}, {x, kHeight}});
+    segments.push_back({{x, kHeight}, {x + kWidth, kHeight}});
+    segments.push_back({{x + kWidth, kHeight}, {x + kWidth, 0}});
+    segments.push_back({{x + kWidth, 0}, {x + 2 * kWidth, 0}});
+  }
+  return segments;
+}
+
+// Lines that all take one winding route, which two roads cross.
+std::vector<Segment> shared_route(int64_t count) {
+  constexpr int64_t kStep = 100000, kBends = 10;
+  const auto bend = [](int64_t k) { return OvPoint{k * kStep, k % 2 * kStep + k * kStep / 7}; };
+  std::vector<Segment> segments{{{kStep / 3, -kStep}, {kStep / 2, 4 * kStep}},
+                                {{-kStep, kStep}, {kBends * kStep, 2 * kStep}}};
+  for (int64_t i = 0; i < count * kBends; ++i) {
+    segments.push_back({bend(i % kBends), bend(i % kBends + 1)});
+  }
+  return segments;
+}
+
 // Loads the segments, then alternates crack and cluster passes as a run does.
-void make_planar(benchmark::State& state, std::vector<Segment> (*make)(int64_t count)) {
+void make_planar(benchmark::State& state, std::vector<Segment> (*make)(int64_t count),
+                 bool kept_apart = false) {
   const std::vector<Segment> segments = make(state.range(0));
   double load = 0, crack = 0, cluster = 0;
   const auto timed = [](double& seconds, auto phase) {
@@ -82,8 +132,8 @@ void make_planar(benchmark::State& state, std::vector<Segment> (*make)(int64_t c
     seconds += static_cast<double>(clock_milliseconds() - start) / 1000;
   };
   for ([[maybe_unused]] auto _ : state) {
-    SegmentRun run;
-    timed(load, [&] { run.add(segments); });
+    SegmentRun run(kept_apart ? OvKind::line : OvKind::area);
+    timed(load, [&] { kept_apart ? run.add_apart(segments) : run.add(segments); });
     ov_ugrid_size(run.work);
     OvCrackStatus status = OvCrackStatus::unstable;
     bool split = false;
@@ -106,6 +156,15 @@ void sizes(benchmark::internal::Benchmark* bench) {
   bench->Iterations(1)->Unit(benchmark::kMillisecond);
 }
 
+void few(benchmark::internal::Benchmark* bench) {
+  for (int64_t count = 12500; count <= 100000; count *= 2) bench->Arg(count);
+  bench->Iterations(1)->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK_CAPTURE(make_planar, row, row)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, column, column)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, comb, comb)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, shared_route, shared_route, true)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, spread, spread)->Apply(sizes);
 BENCHMARK_CAPTURE(make_planar, network, network)->Apply(sizes);
 BENCHMARK_CAPTURE(make_planar, crowded, crowded)->Apply(sizes);

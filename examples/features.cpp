@@ -2,20 +2,13 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <stdexcept>
-#include <string>
+#include <exception>
 
-#include "memory_host.h"
+#include "scene.h"
 
-using namespace memory_host;
+using namespace example;
 
 namespace {
-
-void check(KN_Status status) {
-  if (!status.ok())
-    throw std::runtime_error("status " + std::to_string(status.kind) + "/" +
-                             std::to_string(status.code));
-}
 
 void add_parcel(void* context, KN_Class* parcels, double x, double y, double size) {
   const double right = x + size, top = y + size;

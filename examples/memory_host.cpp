@@ -74,8 +74,12 @@ struct LentFeature : KN_Feature {
 
   LentFeature(int64_t identifier, const Feature& source)
       : copy(source), lent_rows(copy.rows.size()) {
-    id = second_id = identifier;
+    id = identifier;
+    second_id = second_id_of(identifier);
+    related_id = copy.related_id;
+    part = copy.subtype;
     shape = copy.shape.data();
+    if (!copy.parentage.empty()) parentage = copy.parentage.data();
     for (std::size_t i = 0; i < copy.rows.size(); ++i) {
       lend(copy.rows[i], lent_rows[i]);
       row_pointers.push_back(&lent_rows[i].row);
@@ -116,9 +120,18 @@ struct LentFeature : KN_Feature {
   std::vector<KN_AttributeRow*> row_pointers;
 };
 
+std::vector<int32_t> read_parentage(const int32_t* words) {
+  if (!words) return {};
+  return {words, words + 1 + 3 * words[0]};
+}
+
 // The engine uses the record again for its next feature: everything is copied.
 Feature take_copy(const KN_Feature& feature) {
-  return {{feature.shape, feature.shape + shape_words(feature.shape)}, read_rows(feature.rows)};
+  return {.shape = {feature.shape, feature.shape + shape_words(feature.shape)},
+          .rows = read_rows(feature.rows),
+          .parentage = read_parentage(feature.parentage),
+          .related_id = feature.related_id,
+          .given_second_id = feature.second_id};
 }
 
 }  // namespace
@@ -198,6 +211,12 @@ KN_Status MemoryHost::open_context(void** context, Forms forms) {
   REGISTER(Class_Add_Feature)
   REGISTER(Class_Update_Feature)
   REGISTER(Class_Delete_Feature)
+  REGISTER(ErrorFid_Get)
+  REGISTER(ErrorInfo_Get)
+  REGISTER(Graph_Output_Binary_Relation)
+  if (wants_drop_outs) {
+    REGISTER(Graph_Output_DropOut_List)
+  }
 #undef REGISTER
   return status;
 }
@@ -348,17 +367,66 @@ KN_Status MemoryHost::Class_Add_Feature(void* handle, KN_Feature* feature) {
   return KN_OK;
 }
 
+// An update does not bring the subtype, which stays.
 KN_Status MemoryHost::Class_Update_Feature(void* handle, KN_Feature* feature) {
   Class& cls = *static_cast<Class*>(handle);
   const auto found = cls.features.find(feature->id);
   if (found == cls.features.end()) return kNotFound;
+  const int32_t subtype = found->second.subtype;
   found->second = take_copy(*feature);
+  found->second.subtype = subtype;
   return KN_OK;
 }
 
-// Called with the second identifier, which this host keeps equal to the first.
-KN_Status MemoryHost::Class_Delete_Feature(void* cls, int64_t fid) {
-  return static_cast<Class*>(cls)->features.erase(fid) != 0 ? KN_OK : kNotFound;
+KN_Status MemoryHost::Class_Delete_Feature(void* handle, int64_t second_id) {
+  Class& cls = *static_cast<Class*>(handle);
+  const int64_t id = second_id - kSecondIdOffset;
+  cls.errors.erase(id);
+  return cls.features.erase(id) != 0 ? KN_OK : kNotFound;
+}
+
+// ---- Errors
+//
+// One error can be several features, so each call gives a new identifier; the feature is added
+// next. These two callbacks get the engine's record of the class, which has the host's handle.
+
+KN_Status MemoryHost::ErrorFid_Get(KN_Class* open, int32_t class1, int64_t id1, int32_t class2,
+                                   int64_t id2, int32_t rule, int64_t* fid, int64_t* second_id) {
+  Class& cls = *static_cast<Class*>(open->handle);
+  *fid = ++cls.last_id;
+  *second_id = second_id_of(*fid);
+  cls.errors[*fid] = {rule, class1, id1, class2, id2};
+  return KN_OK;
+}
+
+KN_Status MemoryHost::ErrorInfo_Get(KN_Class* open, int64_t fid, int64_t, int32_t* rule,
+                                    int32_t* class1, int64_t* id1, int32_t* class2, int64_t* id2,
+                                    int32_t* flag) {
+  const Class& cls = *static_cast<Class*>(open->handle);
+  const auto found = cls.errors.find(fid);
+  if (found == cls.errors.end()) return kNotFound;
+  const ErrorInfo& error = found->second;
+  *rule = error.rule;
+  *class1 = error.class1;
+  *id1 = error.id1;
+  *class2 = error.class2;
+  *id2 = error.id2;
+  *flag = cls.compares_by_ground;
+  return KN_OK;
+}
+
+// ---- Relations
+//
+// The engine uses the batch again.
+
+KN_Status MemoryHost::Graph_Output_Binary_Relation(KN_RelationTupleBuffer* batch) {
+  relations.insert(relations.end(), batch->tuples, batch->tuples + batch->count);
+  return KN_OK;
+}
+
+KN_Status MemoryHost::Graph_Output_DropOut_List(KN_RelationTupleBuffer* batch) {
+  drop_outs.insert(drop_outs.end(), batch->tuples, batch->tuples + batch->count);
+  return KN_OK;
 }
 
 }  // namespace memory_host

@@ -32,16 +32,43 @@ struct Attribute {
 };
 using Row = std::vector<Attribute>;
 
+// What an error feature stands for. Class and identifier are 0 for a side that it does not have.
+struct ErrorInfo {
+  int32_t rule = 0;
+  int32_t class1 = 0;
+  int64_t id1 = 0;
+  int32_t class2 = 0;
+  int64_t id2 = 0;
+
+  auto operator<=>(const ErrorInfo&) const = default;
+};
+
 struct Feature {
   std::vector<int32_t> shape;
   std::vector<Row> rows;
+  std::vector<int32_t> parentage = {};  // a count, then first vertex, segments and source of each
+  int64_t related_id = 0;
+  int64_t given_second_id = 0;  // what the engine had in that field when it stored the feature
+  int32_t subtype = 0;          // which the rules of a validation can ask for
 };
+
+// The engine knows a feature by two identifiers. This host makes them differ, so that it shows when
+// one is taken for the other.
+constexpr int64_t kSecondIdOffset = 1'000'000;
+constexpr int64_t second_id_of(int64_t id) {
+  return id + kSecondIdOffset;
+}
 
 struct Class {
   KN_ClassName name{};
   bool has_z = false, has_m = false;
   std::map<int64_t, Feature> features;  // by identifier
   int64_t last_id = 0;
+
+  // Of a class of errors: what each stands for, by identifier, and the flag that all are lent with.
+  // It has them compared by the ground they cover, not vertex by vertex.
+  std::map<int64_t, ErrorInfo> errors;
+  bool compares_by_ground = false;
 
   // Answers the new feature's identifier.
   int64_t add(const Shape& shape, std::vector<Row> rows = {});
@@ -55,7 +82,8 @@ class MemoryHost {
   explicit MemoryHost(const KN_Mbr& extent);
   MemoryHost(const MemoryHost&) = delete;
 
-  // `type` is the class-type code: 1 for areas, 3 for lines, 5 for points.
+  // `type` is the class-type code: 1 for areas, 3 for lines, 5 for points; 10, 11 and 12 for
+  // their errors.
   Class& add_class(const std::string& name, int32_t type, bool has_z = false, bool has_m = false);
 
   // Opens a context that calls this host. The plain forms have no user pointer: only one host at a
@@ -64,6 +92,11 @@ class MemoryHost {
 
   KN_GraphName name{"memory", "graph"};
   KN_GraphParams params{};
+
+  // What the relates have sent. Drop-outs must be wished for before a context is opened; a relate
+  // then also leaves them out of the disjoint pairs.
+  std::vector<KN_RelationTuple> relations, drop_outs;
+  bool wants_drop_outs = false;
 
   // For tests: called with the name of each callback before it runs. A failure is answered in the
   // callback's place.
@@ -110,7 +143,16 @@ class MemoryHost {
   KN_Status Fid_Get_New(void* graph, void* cls, int64_t* fid);
   KN_Status Class_Add_Feature(void* cls, KN_Feature* feature);
   KN_Status Class_Update_Feature(void* cls, KN_Feature* feature);
-  KN_Status Class_Delete_Feature(void* cls, int64_t fid);
+  KN_Status Class_Delete_Feature(void* cls, int64_t second_id);
+
+  KN_Status ErrorFid_Get(KN_Class* cls, int32_t class1, int64_t id1, int32_t class2, int64_t id2,
+                         int32_t rule, int64_t* fid, int64_t* second_id);
+  KN_Status ErrorInfo_Get(KN_Class* cls, int64_t fid, int64_t second_id, int32_t* rule,
+                          int32_t* class1, int64_t* id1, int32_t* class2, int64_t* id2,
+                          int32_t* flag);
+
+  KN_Status Graph_Output_Binary_Relation(KN_RelationTupleBuffer* batch);
+  KN_Status Graph_Output_DropOut_List(KN_RelationTupleBuffer* batch);
 
   std::mutex mutex_;  // parallel operations may call from several threads
   std::vector<std::unique_ptr<Class>> classes_;

@@ -11,11 +11,11 @@ namespace memory_host {
 
 namespace {
 
-using Ring = std::vector<Vertex>;
+using Path = std::vector<Vertex>;
 
 // Above 0 for rings that run anticlockwise. Relative to the first vertex, which keeps the sum exact
 // where coordinates are large.
-double signed_area(const Ring& ring) {
+double signed_area(const Path& ring) {
   double area = 0;
   for (std::size_t i = 1; i + 1 < ring.size(); ++i)
     area += (ring[i].x - ring[0].x) * (ring[i + 1].y - ring[0].y) -
@@ -29,12 +29,26 @@ class Reader {
 
   Shape read() {
     const std::string type = word();
-    if (type != "POLYGON" && type != "MULTIPOLYGON") fail("not a polygon");
-    if (type == "POLYGON")
-      read_polygon();
+    const bool multiple = type.starts_with("MULTI");
+    const std::string single = multiple ? type.substr(5) : type;
+    void (Reader::*read_one)();
+    if (single == "POINT") {
+      shape_ = {multiple ? Geometry::multipoint : Geometry::point, {{}}};
+      read_one = &Reader::read_point;
+    } else if (single == "LINESTRING") {
+      shape_ = {Geometry::polyline, {}};
+      read_one = &Reader::read_line;
+    } else if (single == "POLYGON") {
+      shape_ = {Geometry::polygon, {}};
+      read_one = &Reader::read_polygon;
+    } else {
+      fail("neither a point, a line nor a polygon");
+    }
+    if (multiple)
+      read_list([&] { (this->*read_one)(); });
     else
-      read_list([this] { read_polygon(); });
-    if (!word().empty() || *rest_) fail("text behind the polygon");
+      (this->*read_one)();
+    if (!word().empty() || *rest_) fail("text behind the shape");
     return std::move(shape_);
   }
 
@@ -71,15 +85,31 @@ class Reader {
     return value;
   }
 
+  Vertex vertex() {
+    const double x = number();
+    return {x, number()};
+  }
+  Path path() {
+    Path path;
+    read_list([&] { path.push_back(vertex()); });
+    return path;
+  }
+
+  // The points of a multipoint may stand without brackets.
+  void read_point() {
+    const bool in_brackets = take('(');
+    shape_.parts[0].push_back(vertex());
+    if (in_brackets && !take(')')) fail("a bracket is missing");
+  }
+  void read_line() {
+    shape_.parts.push_back(path());
+    if (shape_.parts.back().size() < 2) fail("a line has one point");
+  }
   // Outer rings run clockwise, holes against them.
   void read_polygon() {
     bool is_hole = false;
     read_list([&] {
-      Ring ring;
-      read_list([&] {
-        const double x = number();
-        ring.push_back({x, number()});
-      });
+      Path ring = path();
       if (ring.size() < 4 || !(ring.front() == ring.back())) fail("a ring is not closed");
       if ((signed_area(ring) > 0) != is_hole) std::reverse(ring.begin(), ring.end());
       shape_.parts.push_back(std::move(ring));
@@ -88,8 +118,42 @@ class Reader {
   }
 
   const char* rest_;
-  Shape shape_{Geometry::polygon, {}};
+  Shape shape_;
 };
+
+std::string listed(const std::vector<std::string>& items) {
+  std::string text = "(";
+  for (const std::string& item : items) text.append(text.size() > 1 ? ", " : "").append(item);
+  return text + ')';
+}
+
+std::string text_of(const Path& path) {
+  std::vector<std::string> vertices;
+  for (const Vertex& vertex : path) {
+    std::ostringstream text;
+    text.precision(12);
+    text << vertex.x << ' ' << vertex.y;
+    vertices.push_back(text.str());
+  }
+  return listed(vertices);
+}
+
+std::string named(const std::string& type, const std::vector<std::string>& members) {
+  if (members.empty()) return type + " EMPTY";
+  return members.size() == 1 ? type + ' ' + members[0] : "MULTI" + type + ' ' + listed(members);
+}
+
+// Holes follow their outer ring.
+std::vector<std::string> polygons_of(const Shape& shape) {
+  std::vector<std::vector<std::string>> rings;
+  for (const Path& ring : shape.parts) {
+    if (rings.empty() || signed_area(ring) <= 0) rings.emplace_back();
+    rings.back().push_back(text_of(ring));
+  }
+  std::vector<std::string> polygons(rings.size());
+  std::ranges::transform(rings, polygons.begin(), listed);
+  return polygons;
+}
 
 }  // namespace
 
@@ -98,23 +162,16 @@ Shape read_well_known_text(const std::string& text) {
 }
 
 std::string write_well_known_text(const Shape& shape) {
-  const auto is_outer = [](const Ring& ring) { return signed_area(ring) <= 0; };
-  const bool multiple = std::count_if(shape.parts.begin(), shape.parts.end(), is_outer) > 1;
-  std::ostringstream text;
-  text.precision(15);
-  text << (multiple ? "MULTIPOLYGON ((" : "POLYGON (");
-  const char* separator = "";
-  for (const Ring& ring : shape.parts) {  // holes follow their outer ring
-    text << (*separator && is_outer(ring) ? "), (" : separator);
-    separator = "(";
-    for (const Vertex& vertex : ring) {
-      text << separator << vertex.x << ' ' << vertex.y;
-      separator = ", ";
-    }
-    text << ')';
+  if (shape.geometry == Geometry::polygon) return named("POLYGON", polygons_of(shape));
+  const bool of_lines = shape.geometry == Geometry::polyline;
+  std::vector<std::string> members;
+  for (const Path& part : shape.parts) {
+    if (of_lines)
+      members.push_back(text_of(part));
+    else
+      for (const Vertex& point : part) members.push_back(text_of({point}));
   }
-  text << (multiple ? "))" : ")");
-  return text.str();
+  return named(of_lines ? "LINESTRING" : "POINT", members);
 }
 
 }  // namespace memory_host

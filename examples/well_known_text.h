@@ -1,6 +1,6 @@
 #pragma once
 
-// Polygons and multipolygons as well-known text.
+// Points, lines and polygons, single or multiple, as well-known text.
 
 #include <string>
 
@@ -8,8 +8,8 @@
 
 namespace memory_host {
 
-// Rings may run in any direction. Throws std::invalid_argument for anything but a polygon or a
-// multipolygon with two coordinates a point.
+// Rings may run in any direction. Throws std::invalid_argument for other types, and unless a point
+// has two coordinates.
 Shape read_well_known_text(const std::string& text);
 std::string write_well_known_text(const Shape& shape);
 

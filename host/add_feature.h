@@ -12,6 +12,9 @@
 
 struct KN_PartIndex;
 
+// That question by itself, for long work that adds nothing: it is put only when it is time.
+void KN_ClassImage_Poll(KN_ClassImage& image);
+
 // The class that a feature comes from.
 struct KN_FeatureClass {
   int32_t number;  // in the graph's class list, or beyond it
@@ -23,10 +26,27 @@ struct KN_FeatureClass {
 // An open class as its graph knows it. Throws the whole status of a lookup that fails.
 KN_FeatureClass KN_Class_Describe(KN_Class& cls);
 
+// The same under a given number, whether or not the graph lists the class.
+KN_FeatureClass KN_Class_Describe(KN_Class& cls, int32_t number);
+
+// The class's entry in the graph's list tells point classes from multipoint classes by the shape
+// that came last. Adding a point with attributes notes it there, except on a track: tracks
+// share the list, and their input was noted when it was fetched.
+void KN_ClassImage_Note_Shape_Type(KN_ClassImage& image, const KN_FeatureClass& cls,
+                                   const int32_t* shape);
+
 enum class KN_KeptAttributes {
   none,       // the geometry alone counts: neither flat Z values nor shape types are remembered
   first_row,  // in the kind's attribute table, under the feature's number
   all_rows,   // in the attribute-row table
+};
+
+// What a write-back does with a feature: the mode of its entry in the identifier map. The first
+// keeps the feature's first row, the others all rows.
+enum KN_WRITE_BACK : int32_t {
+  KN_WRITE_IF_CHANGED = 1,  // the host has it as the image does
+  KN_WRITE_UPDATE = 2,      // the host has an older shape
+  KN_WRITE_ADD = 3,         // the host has only given its identifier
 };
 
 struct KN_AddOptions {
@@ -34,6 +54,7 @@ struct KN_AddOptions {
   int32_t mode = 0;                // kept in the identifier map
   int32_t values[2] = {};          // kept in every record of a line or area
   std::optional<uint16_t> zone{};  // for buffers: in every record; leaves out marked parts
+  bool takes_open_rings = false;   // for areas that are no class's; those with a zone always do
 };
 
 // Gives the feature's number. A feature that is added twice keeps its number, and its geometry is

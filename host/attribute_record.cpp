@@ -24,7 +24,7 @@ int64_t text_size(const char* text) {
 
 int64_t blob_length(const KN_Blob* blob) {
   if (!blob || !blob->bytes) return 0;
-  if (blob->length < 0) throw KN_STATUS_BOOKKEEPING_MEMORY;
+  if (blob->length < 0) throw KN_STATUS_MALFORMED_INPUT;
   return blob->length;
 }
 
@@ -128,7 +128,7 @@ void KN_AttrRecord_Pack_Row(KN_AttrRecord& record, const KN_Feature& feature, in
   const int64_t areas[] = {words_of(sizes.entries), words_of(sizes.texts), words_of(sizes.times),
                            words_of(sizes.blobs)};
   const int64_t length = kAttributeHeaderWords + areas[0] + areas[1] + areas[2] + areas[3];
-  if (length > INT32_MAX) throw KN_STATUS_BOOKKEEPING_MEMORY;
+  if (length > INT32_MAX) throw KN_STATUS_MALFORMED_INPUT;
   if (record.words.size() < static_cast<std::size_t>(length))
     KN_Insert_At_Site(kAllocationSite, [&] { record.words.resize(length); });
 

@@ -97,10 +97,6 @@ void KN_AttrList_Load_Record(KN_AttrList& list, KN_ChannelCache& cache, int32_t 
   list.value = load<int64_t>(header);
 }
 
-void KN_AttrList_Add_Fixed_Row(KN_AttrList& list) {
-  KN_Insert_At_Site(kAllocationSite, [&] { end_row(list, begin_row(list, 0)); });
-}
-
 void KN_AttrList_Clear(KN_AttrList& list) {
   list.rows.assign(1, nullptr);
   list.fixed.clear();

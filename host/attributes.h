@@ -35,8 +35,5 @@ struct KN_AttrList {
 void KN_AttrList_Load_Record(KN_AttrList& list, KN_ChannelCache& cache, int32_t channel,
                              int64_t record);
 
-// Appends a row of the fixed attributes alone.
-void KN_AttrList_Add_Fixed_Row(KN_AttrList& list);
-
 // Takes away the rows and the fixed attributes.
 void KN_AttrList_Clear(KN_AttrList& list);

@@ -2,10 +2,12 @@
 
 // Calling the host. Every call follows one rule: the plain form of a callback when it is
 // registered, else the _Ex form with the context's user pointer first, else the callback is absent.
+// Tracks call one at a time.
 
 #include "runtime/context.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
+#include "runtime/thread_role.h"
 
 // Where a context keeps the two forms of one callback.
 template <class Plain, class Extended>
@@ -35,12 +37,16 @@ template <class Plain, class Extended, class... Args>
 KN_Status KN_Host_Call_Or(KN_Status absent, const KN_Context& context,
                           KN_CallbackSlots<Plain, Extended> callback, Args&&... args) {
   const KN_HostCallbacks& forms = context.callbacks;
+  const auto turn = KN_Host_Turn();
+  const KN_RoleChange<const KN_Context*> hosts_code(KN_ThisThread.operation, nullptr);
   KN_Status status = absent;
   if (forms.*callback.plain)
     status = (forms.*callback.plain)(args...);
   else if (forms.*callback.extended)
     status = (forms.*callback.extended)(context.user, args...);
-  return status.ok() ? KN_OK : status;
+  if (status.ok()) return KN_OK;
+  ++KN_ThisThread.refusals;
+  return status;
 }
 
 template <class Plain, class Extended, class... Args>

@@ -20,7 +20,6 @@ constexpr KindNames kTableNames[kImageKinds] = {{"reg", "pat"},           {"rte"
                                                 {"rteerror", "raterror"}, {"pnterror", "xaterror"}};
 
 constexpr int32_t kHeaderWords = 18;
-constexpr int32_t kSecondSlot = 1;
 
 // Record 1 of a geometry table.
 struct TableHeader {
@@ -54,20 +53,6 @@ void open_kind(KN_ClassImage& image, KN_ChannelCache& cache, KN_Graph& graph, in
   write_header(opened.geometry, {extent, extent.xmin, extent.ymin, extent.xmax, extent.ymax});
   opened.geometry.records = 1;
   opened.open = true;
-}
-
-// `all` puts the extent of the shapes into the headers of point tables and line errors too.
-void finish_tables(KN_ClassImage& image, bool all) {
-  for (int32_t kind = KN_FTYPE_AREA; kind <= KN_FTYPE_POINT_ERROR; ++kind) {
-    const KN_ImageKind& finished = image.kind(kind);
-    if (!finished.open) continue;
-    const bool own_extent =
-        image.headers_extent &&
-        (all || kind == KN_FTYPE_AREA || kind == KN_FTYPE_LINE || kind == KN_FTYPE_AREA_ERROR);
-    write_header(finished.geometry,
-                 {own_extent ? image.extent : image.graph->params.extent, image.z.minimum,
-                  image.m.minimum, image.z.maximum, image.m.maximum});
-  }
 }
 
 // Appends all rows of a feature; `tag` may change each packed row before it is written.
@@ -109,26 +94,35 @@ void KN_ClassImage_Open_Tables(KN_ClassImage& image, KN_Graph& graph, int32_t ki
   open_kind(image, *image.context->channels.current, graph, kind);
 }
 
-void KN_ClassImage_Open_Tables_PRL(KN_ClassImage& image, KN_Graph& graph, int32_t kind) {
+void KN_ClassImage_Open_Tables(KN_ClassImage& image, KN_Graph& graph, int32_t kind,
+                               KN_ChannelCache& cache) {
   if (kind < KN_FTYPE_AREA || kind > KN_FTYPE_POINT) throw KN_STATUS_FEATURE_KIND;
-  KN_ChannelCache* cache = image.context->channels.slots[kSecondSlot];
-  if (!cache) throw KN_STATUS_NO_CHANNEL_CACHE;
-  open_kind(image, *cache, graph, kind);
+  open_kind(image, cache, graph, kind);
 }
 
 void KN_ClassImage_Open_Attribute_Channel(KN_ClassImage& image, bool maps_rows) {
   if (!image.context->channels.current) throw KN_STATUS_CHANNEL_OPEN;
-  open_table(image.rows, *image.context->channels.current, "att");
+  KN_ClassImage_Open_Attribute_Channel(image, maps_rows, *image.context->channels.current);
+}
+
+void KN_ClassImage_Open_Attribute_Channel(KN_ClassImage& image, bool maps_rows,
+                                          KN_ChannelCache& cache) {
+  open_table(image.rows, cache, "att");
   image.rows.records = 0;
   image.maps_rows |= maps_rows;
 }
 
 void KN_ClassImage_Finish_Tables(KN_ClassImage& image) {
-  finish_tables(image, false);
-}
-
-void KN_ClassImage_Finish_Tables_Buffer(KN_ClassImage& image) {
-  finish_tables(image, true);
+  for (int32_t kind = KN_FTYPE_AREA; kind <= KN_FTYPE_POINT_ERROR; ++kind) {
+    const KN_ImageKind& finished = image.kind(kind);
+    if (!finished.open) continue;
+    const bool own_extent =
+        image.headers_extent &&
+        (kind == KN_FTYPE_AREA || kind == KN_FTYPE_LINE || kind == KN_FTYPE_AREA_ERROR);
+    write_header(finished.geometry,
+                 {own_extent ? image.extent : image.graph->params.extent, image.z.minimum,
+                  image.m.minimum, image.z.maximum, image.m.maximum});
+  }
 }
 
 void KN_ClassImage_Write_Packed_Attributes(KN_ClassImage& image, const KN_Feature& feature,

@@ -22,7 +22,6 @@ struct KN_ErrorImage;
 struct KN_RefTable;
 struct KN_TileOutputStore;
 struct KN_TileStatus;
-struct KN_TileTree;
 
 constexpr int32_t kImageKinds = 6;
 
@@ -88,11 +87,10 @@ struct KN_ClassImage {
   int64_t last_poll;  // milliseconds
   int64_t poll_interval = 250;
 
-  // Of a tiled operation, which owns them; null and 0 otherwise.
-  KN_TileTree* tile_tree = nullptr;
-  int32_t tile = 0;  // the tile that a parallel track runs
+  // Of a tiled operation, which owns them; null otherwise.
   KN_TileStatus* tile_status = nullptr;
   KN_TileOutputStore* seam_stores[2] = {};
+  bool pre_integrated = false;  // the points that tiles repeat have been taken out
 
   std::unique_ptr<KN_ErrorImage> errors;  // of a validation; null otherwise
 
@@ -116,18 +114,18 @@ struct KN_ClassImage {
 // written.
 void KN_ClassImage_Open_Tables(KN_ClassImage& image, KN_Graph& graph, int32_t kind);
 
-// The same for features on parallel tracks, whose tables lie in the cache of slot 2; 214 when the
-// slot is empty.
-void KN_ClassImage_Open_Tables_PRL(KN_ClassImage& image, KN_Graph& graph, int32_t kind);
-
 // Opens a new, empty table for attribute rows; with `maps_rows` the image remembers which rows a
 // feature has.
 void KN_ClassImage_Open_Attribute_Channel(KN_ClassImage& image, bool maps_rows);
 
-// Writes extent and ranges into the headers of all open tables; may be repeated. The buffers' form
-// puts the extent of the shapes added into the point and error tables' headers too.
+// Both in a cache that need not be the current one, for areas, lines and points.
+void KN_ClassImage_Open_Tables(KN_ClassImage& image, KN_Graph& graph, int32_t kind,
+                               KN_ChannelCache& cache);
+void KN_ClassImage_Open_Attribute_Channel(KN_ClassImage& image, bool maps_rows,
+                                          KN_ChannelCache& cache);
+
+// Writes extent and ranges into the headers of all open tables; may be repeated.
 void KN_ClassImage_Finish_Tables(KN_ClassImage& image);
-void KN_ClassImage_Finish_Tables_Buffer(KN_ClassImage& image);
 
 // Stores the feature's first attribute row as record `number` of the kind's attribute table; a
 // feature without rows gets an empty record.

@@ -8,18 +8,19 @@ namespace {
 // Rules whose errors may name any classes.
 constexpr int32_t kAnyClassesRules[] = {6, 16};
 
-KN_Tuple ask_host(const KN_ClassImage& image, KN_ErrorKind& kind, const KN_Feature& feature,
-                  int32_t& flag) {
+}  // namespace
+
+KN_Tuple KN_ClassImage_Ask_Error_Info(const KN_ClassImage& image, const KN_Feature& feature,
+                                      int32_t kind, int32_t& flag) {
+  KN_Class* const cls = image.errors->kinds[kind - KN_FTYPE_AREA_ERROR].cls;
   KN_Tuple key{};
   const KN_Status status =
-      KN_ErrorInfo_Get(image.context, kind.cls, feature.id, feature.second_id, &key.rule,
-                       &key.class_a, &key.fid_a, &key.class_b, &key.fid_b, &flag);
+      KN_ErrorInfo_Get(image.context, cls, feature.id, feature.second_id, &key.rule, &key.class_a,
+                       &key.fid_a, &key.class_b, &key.fid_b, &flag);
   if (!status.ok()) throw KN_STATUS_NO_ERROR_INFO;
   if (key.rule <= 0) throw KN_STATUS_ERROR_RULE;
   return key;
 }
-
-}  // namespace
 
 void KN_ClassImage_Init_Error_Maps(KN_ClassImage& image) {
   image.errors = std::make_unique<KN_ErrorImage>();
@@ -32,7 +33,7 @@ int32_t KN_ClassImage_Add_Error_Feature(KN_ClassImage& image, const KN_Feature& 
   KN_ErrorKind& own = errors.kinds[kind - KN_FTYPE_AREA_ERROR];
   KN_ImageKind& tables = image.kind(kind);
   int32_t flag = 0;
-  KN_Tuple key = ask_host(image, own, feature, flag);
+  KN_Tuple key = KN_ClassImage_Ask_Error_Info(image, feature, kind, flag);
 
   KN_IdEntry entry{.class_number = own.class_number,
                    .id = feature.id,
@@ -49,15 +50,15 @@ int32_t KN_ClassImage_Add_Error_Feature(KN_ClassImage& image, const KN_Feature& 
     key.number = KN_IdMap_Add(tables.ids, entry);
     KN_TupleMap_Insert(own.numbers, key);
   }
-  if (own.loaded.empty() || own.loaded.back().records_before != tables.geometry.records)
-    own.loaded.push_back(
-        {tables.geometry.records, flag, key.number, feature.id, feature.second_id});
+  KN_LoadedError& loaded = own.loaded.emplace_back(
+      KN_LoadedError{tables.geometry.records, flag, key.number, feature.id, feature.second_id});
 
   const KN_RecordSource source{key.number, weight, xy_rank, {}};
   if (kind == KN_FTYPE_POINT_ERROR)
     KN_ClassImage_Convert_Points(image, tables.geometry, feature.shape, source);
   else
     KN_ClassImage_Convert_Arcs(image, tables.geometry, feature.shape, feature.parentage, source);
+  loaded.records = tables.geometry.records - loaded.records_before;
   return key.number;
 }
 

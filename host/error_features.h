@@ -15,6 +15,8 @@ struct KN_LoadedError {
   int32_t flag;            // the host's
   int32_t number;
   int64_t id, second_id;
+  int32_t records = 0;  // of its own
+  bool stays = false;   // it was found again
 };
 
 struct KN_ErrorKind {
@@ -38,9 +40,13 @@ struct KN_ErrorImage {
 
 void KN_ClassImage_Init_Error_Maps(KN_ClassImage& image);
 
-// Adds an existing error feature of kind 10 to 12 and gives its number. Throws KN_STATUS 128 when
-// the host cannot say what the error stands for, 135 for a rule that is not above 0, and what the
-// checks below throw.
+// What an existing error feature of kind 10 to 12 stands for, and the host's flag. Throws KN_STATUS
+// 128 when the host cannot say, and 135 for a rule that is not above 0.
+KN_Tuple KN_ClassImage_Ask_Error_Info(const KN_ClassImage& image, const KN_Feature& feature,
+                                      int32_t kind, int32_t& flag);
+
+// Adds such a feature and gives the number of its error. Throws the same, and what the checks below
+// throw.
 int32_t KN_ClassImage_Add_Error_Feature(KN_ClassImage& image, const KN_Feature& feature,
                                         int32_t kind, double weight, int32_t xy_rank);
 

@@ -5,16 +5,22 @@
 
 namespace {
 
+constexpr KN_Status kNullOut{KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
+
 template <class Body>
 KN_Status with_context(void* context, Body&& body) noexcept {
   if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_CONTEXT};
   return KN_Guarded([&] { return body(*static_cast<KN_Context*>(context)); });
 }
 
+// The turn also covers what the class's context notes of the call.
 template <class Body>
 KN_Status with_class(KN_Class* cls, Body&& body) noexcept {
   if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
-  return KN_Guarded([&] { return body(*cls->graph->context); });
+  return KN_Guarded([&] {
+    const auto turn = KN_Host_Turn();
+    return body(*cls->graph->context);
+  });
 }
 
 // A change to a feature: timed, and counted when it succeeds.
@@ -32,12 +38,14 @@ KN_Status change(const char* clock, int32_t& changed, Call&& call) {
 KN_Status KN_Area_Get_Feature_Iterator(void* context, int32_t* shape, void* cls,
                                        KN_RETRIEVAL_TYPE how, void** iterator) {
   return with_context(context, [&](KN_Context& c) {
+    if (!iterator) return kNullOut;
     return KN_Host_Call(c, KN_Callback::Area_Get_Feature_Iterator, shape, cls, how, iterator);
   });
 }
 
 KN_Status KN_Table_Get_Feature_Iterator(void* context, void* cls, void** iterator) {
   return with_context(context, [&](KN_Context& c) {
+    if (!iterator) return kNullOut;
     return KN_Host_Timed("kn_callback", [&] {
       return KN_Host_Call(c, KN_Callback::Table_Get_Feature_Iterator, cls, iterator);
     });
@@ -47,6 +55,7 @@ KN_Status KN_Table_Get_Feature_Iterator(void* context, void* cls, void** iterato
 KN_Status KN_Set_Get_Feature_Iterator(void* context, int64_t** selection, void* cls,
                                       void** iterator) {
   return with_context(context, [&](KN_Context& c) {
+    if (!iterator) return kNullOut;
     return KN_Host_Call(c, KN_Callback::Set_Get_Feature_Iterator, selection, cls, iterator);
   });
 }
@@ -59,6 +68,7 @@ KN_Status KN_Area_Delete_Feature_Iterator(void* context, void* iterator) {
 
 KN_Status KN_Get_Next_Feature(void* context, void* iterator, KN_Feature** feature) {
   return with_context(context, [&](KN_Context& c) {
+    if (!feature) return kNullOut;
     *feature = nullptr;
     const KN_Status status = KN_Host_Timed("kn_getfeature", [&] {
       return KN_Host_Call(c, KN_Callback::Get_Next_Feature, iterator, feature);
@@ -79,6 +89,7 @@ KN_Status KN_Feature_Free(void* context, KN_Feature* feature) {
 KN_Status KN_Fid_Get_New(void* context, KN_Class* cls, int64_t* fid) {
   if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
   return with_context(context, [&](KN_Context& c) {
+    if (!fid) return kNullOut;
     return KN_Host_Call(c, KN_Callback::Fid_Get_New, cls->graph->handle, cls->handle, fid);
   });
 }
@@ -122,6 +133,7 @@ KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Feature* feat
 
 KN_Status KN_Class_HasZM(KN_Class* cls, int32_t* has_z, int32_t* has_m) {
   return with_class(cls, [&](KN_Context& c) {
+    if (!has_z || !has_m) return kNullOut;
     *has_z = *has_m = 0;
     const KN_Status status = KN_Host_Call(c, KN_Callback::Class_HasZM, cls->handle, has_z, has_m);
     if (status.ok()) {
@@ -145,6 +157,7 @@ KN_Status KN_ErrorFid_Get(void* context, KN_Class* error_class, int32_t class1, 
                           int32_t class2, int64_t id2, int32_t rule, int64_t* fid,
                           int64_t* second_id) {
   return with_context(context, [&](KN_Context& c) {
+    if (!fid || !second_id) return kNullOut;
     return KN_Host_Timed("kn_callback", [&] {
       return KN_Host_Call(c, KN_Callback::ErrorFid_Get, error_class, class1, id1, class2, id2, rule,
                           fid, second_id);
@@ -156,6 +169,7 @@ KN_Status KN_ErrorInfo_Get(void* context, KN_Class* error_class, int64_t fid, in
                            int32_t* rule, int32_t* class1, int64_t* id1, int32_t* class2,
                            int64_t* id2, int32_t* flag) {
   return with_context(context, [&](KN_Context& c) {
+    if (!rule || !class1 || !id1 || !class2 || !id2 || !flag) return kNullOut;
     return KN_Host_Timed("kn_callback", [&] {
       return KN_Host_Call(c, KN_Callback::ErrorInfo_Get, error_class, fid, second_id, rule, class1,
                           id1, class2, id2, flag);

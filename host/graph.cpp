@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "host/callbacks.h"
+#include "runtime/open_records.h"
 
 namespace {
 
@@ -57,6 +58,24 @@ KN_Status return_to_host(const KN_Graph& graph) {
   return status;
 }
 
+void free_graph(KN_Context& context, KN_PtrList<KN_Graph>& list, KN_Graph* graph) {
+  if (context.progress.graph == graph) context.progress.graph = nullptr;
+  KN_PtrList_Remove(list, graph);
+}
+
+// The record stays for as long as classes point to it, without what the host has taken back.
+void end_graph(KN_Context& context, KN_Graph* graph) {
+  graph->classes = nullptr;
+  graph->handle = nullptr;
+  const bool kept = has_open_class(context, graph);
+  if (kept) KN_PtrList_Append(context.closed_graphs, graph);
+  KN_OpenRecords_Remove(graph);
+  if (kept)
+    KN_PtrList_Detach(context.graphs, graph);
+  else
+    free_graph(context, context.graphs, graph);
+}
+
 }  // namespace
 
 // ---- Graphs
@@ -64,6 +83,7 @@ KN_Status return_to_host(const KN_Graph& graph) {
 KN_Status KN_Graph_Open(void* handle, const KN_GraphName& name, KN_Graph** graph) {
   return host_session([&] {
     if (!handle) return engine_status(KN_STATUS_NULL_CONTEXT);
+    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
     KN_Context& context = *static_cast<KN_Context*>(handle);
     KN_Graph& opened = *(*graph = KN_Context_Add_Graph(context));
     opened.context = &context;
@@ -82,25 +102,20 @@ KN_Status KN_Graph_Open(void* handle, const KN_GraphName& name, KN_Graph** graph
 KN_Status KN_Graph_Close(KN_Graph* graph) {
   return host_session([&] {
     if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
-    KN_Context& context = *graph->context;
-    if (!context.graphs.contains(graph)) return engine_status(KN_STATUS_NOT_IN_LIST);
+    KN_Context* context = KN_OpenRecords_Find(graph);
+    if (!context || !context->graphs.contains(graph)) return engine_status(KN_STATUS_NOT_IN_LIST);
     if (!own_class_list(*graph)) {
       const KN_Status status = return_to_host(*graph);
       if (!status.ok()) return status;
     }
-    if (has_open_class(context, graph)) {
-      KN_PtrList_Append(context.closed_graphs, graph);
-      KN_PtrList_Detach(context.graphs, graph);
-    } else {
-      KN_PtrList_Remove(context.graphs, graph);
-    }
+    end_graph(*context, graph);
     return KN_OK;
   });
 }
 
 KN_Status KN_Graph_Copy_With_Empty_Class_Array(KN_Graph* graph, KN_Graph** copy) {
   return KN_Guarded([&] {
-    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+    if (!graph || !copy) return engine_status(KN_STATUS_NULL_ITEM);
     KN_Context& context = *graph->context;
     const auto* list =
         append_new(context.class_arrays, std::make_unique<KN_PtrList<KN_ClassName>>());
@@ -126,28 +141,31 @@ KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name) {
 
 KN_Status KN_Class_Open(KN_Graph* graph, const KN_ClassName& name, KN_Class** cls) {
   return host_session([&] {
-    if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+    if (!graph || !cls) return engine_status(KN_STATUS_NULL_ITEM);
     KN_Context& context = *graph->context;
-    KN_Class& opened = *(*cls = append_new(context.classes,
-                                           std::make_unique<KN_Class>(KN_Class{graph, name, {}})));
+    *cls = KN_OpenRecords_Append(context, context.classes,
+                                 std::make_unique<KN_Class>(KN_Class{graph, name, {}}));
     return KN_Host_Call_Or(engine_status(KN_STATUS_NO_CLASS_OPEN_CALLBACK), context,
-                           KN_Callback::Class_Open, graph->handle, name, &opened.handle);
+                           KN_Callback::Class_Open, graph->handle, name, &(*cls)->handle);
   });
 }
 
 KN_Status KN_Class_Close(KN_Class* cls) {
   return host_session([&] {
     if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
+    KN_Context* found = KN_OpenRecords_Find(cls);
+    if (!found || !found->classes.contains(cls)) return engine_status(KN_STATUS_NOT_IN_LIST);
+    KN_Context& context = *found;
     KN_Graph* graph = cls->graph;
-    KN_Context& context = *graph->context;
     if (cls->handle) {
       const KN_Status status = KN_Host_Call(context, KN_Callback::Class_Close, cls->handle);
       if (!status.ok()) return status;
       cls->handle = nullptr;
     }
+    KN_OpenRecords_Remove(cls);
     KN_PtrList_Remove(context.classes, cls);
     if (context.closed_graphs.contains(graph) && !has_open_class(context, graph))
-      KN_PtrList_Remove(context.closed_graphs, graph);
+      free_graph(context, context.closed_graphs, graph);
     return KN_OK;
   });
 }
@@ -192,6 +210,7 @@ KN_Status KN_Graph_ClosePointClasses(KN_Graph* graph) {
 
 KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
   if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
+  if (!kind) return engine_status(KN_STATUS_NULL_ITEM);
   switch (cls->name.type) {
     case 1:
     case 2:
@@ -216,7 +235,7 @@ KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
 }
 
 KN_Status KN_Context_Get_OpenClassArray(KN_Graph* graph, KN_Class*** classes) {
-  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
+  if (!graph || !classes) return engine_status(KN_STATUS_NULL_ITEM);
   *classes = graph->context->classes.items;
   return KN_OK;
 }

@@ -15,18 +15,24 @@ void KN_Progress_Steps_Completed(KN_Context& context, int32_t steps) {
   KN_Check(KN_Progress_Advance(context, steps));
 }
 
-KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps) {
+void KN_Progress_End_Steps(KN_Context& context) {
+  context.progress.steps_done = context.progress.steps_total = 0;
+}
+
+KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps, bool logs_outside_cycle) {
   KN_ContextProgress& progress = context.progress;
   const int32_t done = progress.steps_done += steps;
   const int32_t total = progress.steps_total;
-  if (done >= total) progress.steps_done = progress.steps_total = 0;
-  if (total <= 0 || !KN_Host_Has(context, KN_Callback::Process_Steps_Completed)) return KN_OK;
+  if (done >= total) KN_Progress_End_Steps(context);
+  if (!KN_Host_Has(context, KN_Callback::Process_Steps_Completed)) return KN_OK;
 
-  const KN_Status status = KN_Host_Timed("kn_callback", [&] {
+  const auto tell_host = [&] {
     return KN_Host_Call(context, KN_Callback::Process_Steps_Completed,
                         KN_Graph_Handle(progress.graph), done, total);
-  });
-  if (status.ok() && KN_Log_Enabled())
+  };
+  const bool in_cycle = total > 0;
+  const KN_Status status = in_cycle ? KN_Host_Timed("kn_callback", tell_host) : KN_OK;
+  if (status.ok() && (in_cycle || logs_outside_cycle) && KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(),
                  ".........................\nCompletion: %d/%d\n.........................\n", done,
                  total);
@@ -93,10 +99,13 @@ void KN_Interrupt_Check(const KN_ClassImage& image) {
 }
 
 KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {
-  const KN_Context& context = *image.context;
+  return KN_Interrupt_Ask(*image.context, image.graph);
+}
+
+KN_Status KN_Interrupt_Ask(const KN_Context& context, const KN_Graph* graph) {
   if (!KN_Host_Has(context, KN_Callback::Interrupt_Call)) return KN_OK;
   const KN_LockGuard host(KN_HostLock);
   return KN_Host_Timed("kn_interrupt", [&] {
-    return KN_Host_Call(context, KN_Callback::Interrupt_Call, KN_Graph_Handle(image.graph));
+    return KN_Host_Call(context, KN_Callback::Interrupt_Call, KN_Graph_Handle(graph));
   });
 }

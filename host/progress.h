@@ -11,6 +11,9 @@ struct KN_ClassImage;
 void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps);
 void KN_Progress_Steps_Completed(KN_Context& context, int32_t steps);
 
+// Ends the cycle wherever it stands, so that the next operation reports none of its steps.
+void KN_Progress_End_Steps(KN_Context& context);
+
 void KN_Progress_Reset_Sequence(KN_Context& context);
 void KN_Progress_Add_Sequences(KN_Context& context, KN_Graph* graph, int32_t sequences);
 void KN_Progress_Start_Sequence(KN_Context& context);
@@ -30,14 +33,16 @@ void KN_Interrupt_Check(const KN_ClassImage& image);
 
 // ---- What the service hooks share with these: the host's answer is returned, not thrown.
 
-// Counts the steps and reports them.
-KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps);
+// Counts the steps and reports them. Outside a cycle the host is not told; `logs_outside_cycle`
+// writes the log lines all the same.
+KN_Status KN_Progress_Advance(KN_Context& context, int32_t steps, bool logs_outside_cycle = false);
 
 // Reports a step of the image's class, with lines in the given log.
 KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, int32_t steps,
                            int32_t processed, int32_t total);
 
 KN_Status KN_Interrupt_Ask(const KN_ClassImage& image);
+KN_Status KN_Interrupt_Ask(const KN_Context& context, const KN_Graph* graph);
 
 // The host's handle of a graph; null for no graph.
 inline void* KN_Graph_Handle(const KN_Graph* graph) {

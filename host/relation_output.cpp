@@ -16,18 +16,6 @@ struct CollectorChannels {
   ~CollectorChannels() { KN_ChannelCache_Select(context, 1); }
 };
 
-// A record is the batch as it lies in memory, up to its last tuple.
-KN_Status collect(KN_Context& context, KN_RelationChannel& target,
-                  const KN_RelationTupleBuffer& batch) {
-  const CollectorChannels selected(context);
-  KN_ChannelCache& cache = *context.channels.current;
-  const int32_t words = 3 + 4 * batch.count;
-  if (KN_Channel_Begin_Record(cache, target.channel, ++target.records, words) != 1 ||
-      KN_Channel_Write(cache, 1, words, &batch) != 1)
-    throw KN_STATUS_CHANNEL_RECORD;
-  return KN_OK;
-}
-
 void log_relations(const KN_RelationTupleBuffer& batch) {
   FILE* log = KN_Log_Stream();
   const KN_Graph& graph = *batch.graph;
@@ -45,25 +33,34 @@ void log_relations(const KN_RelationTupleBuffer& batch) {
 }
 
 template <class Callback>
-KN_Status output(KN_Context& context, KN_RelationTupleBuffer& batch, KN_RelationTaker take,
+KN_Status output(KN_Context& context, KN_RelationTupleBuffer& batch,
                  KN_RelationChannel KN_RelationCollector::*channel, Callback callback) {
-  const KN_ContextRelations& relations = context.relations;
-  if (relations.store) return take(relations.store, relations.batch_value, batch);
-  if (auto* collector = static_cast<KN_RelationCollector*>(relations.collector))
-    return collect(*collector->context, collector->*channel, batch);
-  return KN_Host_Timed("kn_callback", [&] { return KN_Host_Call(context, callback, &batch); });
+  KN_RelationCollector* collector = context.relation_collector;
+  if (!collector)
+    return KN_Host_Timed("kn_callback", [&] { return KN_Host_Call(context, callback, &batch); });
+  KN_RelateCollector_Write_Record(*collector, collector->*channel, batch);
+  return KN_OK;
 }
 
 }  // namespace
 
+void KN_RelateCollector_Write_Record(KN_RelationCollector& collector, KN_RelationChannel& target,
+                                     const KN_RelationTupleBuffer& batch) {
+  const CollectorChannels selected(*collector.context);
+  KN_ChannelCache& cache = *collector.context->channels.current;
+  const int32_t words = 3 + 4 * batch.count;
+  if (KN_Channel_Begin_Record(cache, target.channel, ++target.records, words) != 1 ||
+      KN_Channel_Write(cache, 1, words, &batch) != 1)
+    throw KN_STATUS_CHANNEL_RECORD;
+}
+
 KN_Status KN_Output_Binary_Relation(KN_Context& context, KN_RelationTupleBuffer& batch) {
-  const KN_ContextRelations& relations = context.relations;
-  if (!relations.store && !relations.collector && KN_Log_Enabled()) log_relations(batch);
-  return output(context, batch, relations.take_relations, &KN_RelationCollector::relations,
+  if (!context.relation_collector && KN_Log_Enabled()) log_relations(batch);
+  return output(context, batch, &KN_RelationCollector::relations,
                 KN_Callback::Graph_Output_Binary_Relation);
 }
 
 KN_Status KN_Output_DropOut_List(KN_Context& context, KN_RelationTupleBuffer& batch) {
-  return output(context, batch, context.relations.take_drop_outs, &KN_RelationCollector::drop_outs,
+  return output(context, batch, &KN_RelationCollector::drop_outs,
                 KN_Callback::Graph_Output_DropOut_List);
 }

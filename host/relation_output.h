@@ -1,7 +1,8 @@
 #pragma once
 
-// Where the relations that a relate finds go, in batches of up to a hundred: to the engine's own
-// store while the context has one, else to the channels of a chunked relate, else to the host.
+// Where the relations that a relate finds go, in batches of up to a hundred: to the channels of a
+// chunked relate while the context has a collector, else to the host. KN_STATUS 10 is thrown when a
+// record cannot be written.
 
 #include "runtime/context.h"
 
@@ -14,9 +15,14 @@ struct KN_RelationChannel {
 // What a chunked relate gathers while its chunks run. The channels lie in the context's slot 2.
 struct KN_RelationCollector {
   KN_Context* context = nullptr;
-  KN_RelationChannel relations, drop_outs;
+  KN_RelationChannel relations{}, drop_outs{};
+  KN_RelationChannel queried{},
+      partners{};  // the features of both inputs, in the form of drop-outs
 };
 
-// Throws KN_STATUS 10 when a record cannot be written.
+// Appends the batch as it lies in memory, up to its last tuple; slot 1 is current afterwards.
+void KN_RelateCollector_Write_Record(KN_RelationCollector& collector, KN_RelationChannel& target,
+                                     const KN_RelationTupleBuffer& batch);
+
 KN_Status KN_Output_Binary_Relation(KN_Context& context, KN_RelationTupleBuffer& batch);
 KN_Status KN_Output_DropOut_List(KN_Context& context, KN_RelationTupleBuffer& batch);

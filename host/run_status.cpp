@@ -1,65 +1,83 @@
 #include "host/run_status.h"
 
 #include "host/class_image.h"
-#include "runtime/locks.h"
 #include "runtime/log.h"
 
 namespace {
 
-const KN_ClassImage& image_of(void* image) {
+// A dissolve skips a level only where two are left, and while its tiles are few.
+constexpr int32_t kLevelsToSkipOne = 2;
+constexpr int32_t kDeepestLevelToSkipFrom = 6;
+
+KN_TileStatus* tile_of(void* image) {
   if (!image) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_NULL_CLASS_IMAGE};
-  return *static_cast<KN_ClassImage*>(image);
+  return static_cast<KN_ClassImage*>(image)->tile_status;
 }
 
-bool too_many_segments(int32_t code) {
-  return code >= OV_TOO_MANY_HALF_SEGMENTS && code <= 154;
+bool above_bottom(const KN_TileStatus* tile) {
+  return tile && !tile->bottom_level();
 }
 
-// A run that works on no tile cannot be divided: it ignores the warnings that come before memory
-// ends, and fails with everything else.
-int32_t undivided_status(int32_t code) {
-  return code == OV_ALLOCATION_LIMIT || code == OV_ALLOCATION_LIMIT_LISTS ? 0 : code;
+bool unlocked(const KN_TileStatus* tile) {
+  return tile && !tile->locked;
 }
 
-void log_out_of_memory(int32_t code) {
+// The warnings that come before memory ends: a run that is not divided goes on.
+bool is_warning(int32_t code) {
+  return code == OV_ALLOCATION_LIMIT || code == OV_ALLOCATION_LIMIT_LISTS;
+}
+
+// For all other codes. Without its segment count the tile's split cannot be found to be in vain.
+int32_t failure_status(int32_t code, KN_TileStatus* tile) {
+  const bool too_large =
+      (code >= OV_TOO_MANY_HALF_SEGMENTS && code <= OV_TOO_MANY_RINGS) || code == OV_OUT_OF_MEMORY;
+  if (!too_large || !above_bottom(tile)) return code;
+  tile->segments = 0;
+  return KN_RUN_DIVIDE;
+}
+
+int32_t chunk_status(int32_t code, KN_TileStatus* tile) {
+  if (is_warning(code)) return unlocked(tile) ? KN_RUN_DIVIDE : 0;
   if (code == OV_OUT_OF_MEMORY && KN_Log_Enabled()) KN_Log_Print_Both("Status 3/%d\n", code);
+  return failure_status(code, tile);
 }
 
 }  // namespace
 
+void KN_Tile_Note_Output(const KN_ClassImage& image) {
+  if (image.tile_status) image.tile_status->handed_over = true;
+}
+
 int32_t KN_Service_Chunk_Status(int32_t code, void* image) {
-  image_of(image);
-  log_out_of_memory(code);
-  return undivided_status(code);
+  return chunk_status(code, tile_of(image));
 }
 
 // A batch can always be divided, so its first warning is taken up.
 int32_t KN_Service_Batch_Status(int32_t code, void* image) {
-  image_of(image);
-  log_out_of_memory(code);
-  return code == OV_ALLOCATION_LIMIT ? KN_RUN_DIVIDE : undivided_status(code);
+  KN_TileStatus* tile = tile_of(image);
+  return code == OV_ALLOCATION_LIMIT && !tile ? KN_RUN_DIVIDE : chunk_status(code, tile);
 }
 
-int32_t KN_Service_Subdivide_Status(int32_t code, void*) {
-  return undivided_status(code);
+int32_t KN_Service_Subdivide_Status(int32_t code, void* image) {
+  KN_TileStatus* tile = tile_of(image);
+  if (is_warning(code)) return 0;
+  if (code == OV_OUT_OF_MEMORY) return above_bottom(tile) ? KN_RUN_DIVIDE : code;
+  return failure_status(code, tile);
 }
 
-int32_t KN_Service_Tiled_Status(int32_t code, void*) {
-  log_out_of_memory(code);
-  return undivided_status(code);
+int32_t KN_Service_Tiled_Status(int32_t code, void* image) {
+  KN_TileStatus* tile = tile_of(image);
+  const bool skips_level = code == OV_ALLOCATION_LIMIT_LISTS && unlocked(tile) &&
+                           tile->levels_left >= kLevelsToSkipOne &&
+                           tile->level <= kDeepestLevelToSkipFrom;
+  return skips_level ? KN_RUN_OVERLOADED : chunk_status(code, tile);
 }
 
 int32_t KN_Service_Track_Status(int32_t code, void* image) {
-  const KN_LockGuard host(KN_HostLock);
-  const KN_ClassImage& track = image_of(image);
-  if (track.tile == 0) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_TILE};
-  if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Tile %d Status 3/%d\n", track.tile, code);
-
-  const KN_TileStatus* tile = track.tile_status;
-  if (too_many_segments(code) || code == OV_OUT_OF_MEMORY)
-    return tile && !tile->bottom_level ? KN_RUN_DIVIDE : code;
-  const bool divisible = tile && !tile->locked;
-  if (code == OV_ALLOCATION_LIMIT) return divisible ? KN_RUN_DIVIDE : 0;
-  if (code == OV_ALLOCATION_LIMIT_LISTS) return divisible ? KN_RUN_OVERLOADED : 0;
-  return code;
+  KN_TileStatus* tile = tile_of(image);
+  if (!tile) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_TILE};
+  if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Tile %d Status 3/%d\n", tile->id, code);
+  if (!is_warning(code)) return failure_status(code, tile);
+  if (tile->locked) return 0;
+  return code == OV_ALLOCATION_LIMIT ? KN_RUN_DIVIDE : KN_RUN_OVERLOADED;
 }

@@ -40,7 +40,7 @@ const KN_ClassName* class_entry(void* image, const KN_IdEntry& entry) {
 // ---- The host
 
 int32_t KN_Service_Steps_Completed(void* context, int32_t steps) {
-  return KN_Progress_Advance(context_of(context), steps).code;
+  return KN_Progress_Advance(context_of(context), steps, true).code;
 }
 
 void KN_Service_Abort(int32_t code) {
@@ -50,8 +50,7 @@ void KN_Service_Abort(int32_t code) {
 int32_t KN_Service_Distress(int32_t code, void* image) {
   KN_Context& context = *image_of(image).context;
   const KN_ContextProgress reported = context.progress;
-  if (reported.steps_done >= reported.steps_total)
-    context.progress.steps_done = context.progress.steps_total = 0;
+  if (reported.steps_done >= reported.steps_total) KN_Progress_End_Steps(context);
   const KN_Status answer = KN_Host_Call_Or(
       KN_OK, context, KN_Callback::Distress_Report, KN_Status{KN_KIND_PROCESSOR, code},
       KN_Graph_Handle(reported.graph), reported.steps_done, reported.steps_total);

@@ -54,7 +54,7 @@ void check_part_starts(const int32_t* shape, const KN_ShapeLayout& layout, KN_Pa
   for (int32_t part = 0; part < layout.parts; ++part) {
     int64_t start = shape[layout.starts + part];
     if (start < 0 && starts == KN_PartStarts::marked) start = -start;
-    if (start < previous || start > layout.points) throw KN_STATUS_BOOKKEEPING_MEMORY;
+    if (start < previous || start > layout.points) throw KN_STATUS_MALFORMED_INPUT;
     previous = start;
   }
 }
@@ -73,7 +73,7 @@ KN_ShapeLayout KN_Shape_Layout(uint32_t type, int32_t parts, int32_t points) {
   if (!traits.kind) throw kUnknownType;
   if (parts < 0 || points < 0 || parts * int64_t{4} > kMostBytes ||
       points * int64_t{16} > kMostBytes)
-    throw KN_STATUS_BOOKKEEPING_MEMORY;
+    throw KN_STATUS_MALFORMED_INPUT;
 
   KN_ShapeLayout layout{};
   layout.kind = static_cast<KN_SHAPE_KIND>(traits.kind);

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <tuple>
-#include <vector>
 
 #include "glenvor/shapes.h"
 #include "host/shape_buffer.h"
@@ -87,16 +87,16 @@ bool same_parts(const ShapePair& shapes) {
   if (layout.parts == 1)
     return same_part(shapes, part_of(shapes.a, layout, 0), part_of(shapes.b, layout, 0));
 
-  // Of parts with the same box the last one listed stands first and is the one compared.
-  std::vector<Part> parts;
-  for (int32_t i = layout.parts; i-- > 0;) parts.push_back(part_of(shapes.a, layout, i));
   const auto before = [](const Part& p, const Part& q) { return p.key() < q.key(); };
-  std::stable_sort(parts.begin(), parts.end(), before);
+  std::multiset<Part, decltype(before)> unmatched;
+  for (int32_t i = 0; i < layout.parts; ++i) unmatched.insert(part_of(shapes.a, layout, i));
   for (int32_t i = 0; i < layout.parts; ++i) {
     const Part part = part_of(shapes.b, layout, i);
-    const auto found = std::lower_bound(parts.begin(), parts.end(), part, before);
-    if (found == parts.end() || found->key() != part.key() || !same_part(shapes, *found, part))
-      return false;
+    const auto [first, end] = unmatched.equal_range(part);
+    const auto found =
+        std::find_if(first, end, [&](const Part& other) { return same_part(shapes, other, part); });
+    if (found == end) return false;
+    unmatched.erase(found);
   }
   return true;
 }

@@ -34,6 +34,11 @@ struct Part {
   int32_t vertices() const { return end - begin; }
 };
 
+Part part_of(const Shape& shape, int32_t number) {
+  return {KN_Shape_Part_Begin(shape.words, shape.layout, number),
+          KN_Shape_Part_End(shape.words, shape.layout, number)};
+}
+
 // The words at the head of each record.
 struct Header {
   int32_t words[kHeaderWords + kBoxWords] = {};
@@ -169,7 +174,7 @@ void fill_column(int32_t*& column, int32_t row_words, const int32_t* values, int
 // The rows of a part; their first words are still to be set.
 int32_t* vertex_rows(KN_ConvertScratch& scratch, const Shape& shape, const Part& part) {
   const int32_t count = part.vertices();
-  if (int64_t{count} * shape.row_words * 4 > kMostBytes) throw KN_STATUS_BOOKKEEPING_MEMORY;
+  if (int64_t{count} * shape.row_words * 4 > kMostBytes) throw KN_STATUS_MALFORMED_INPUT;
   int32_t* const rows = scratch_words(scratch.rows, int64_t{count} * shape.row_words);
   const KN_ShapeLayout& layout = shape.layout;
   int32_t* column = rows + 1;
@@ -223,6 +228,12 @@ void collapse(KN_ClassImage& image, const Shape& shape, int32_t feature, Blocks&
     image.scratch.rows[int64_t{i} * shape.row_words] = -feature;
 }
 
+bool has_no_length(const Blocks& blocks) {
+  for (int32_t i = 1; i < blocks.vertices; ++i)
+    if (!repeats(blocks.xy, i)) return false;
+  return blocks.vertices > 0;
+}
+
 // ---- Records
 
 void write_record(KN_ImageTable& table, Header& header, const Blocks& blocks, int32_t row_words) {
@@ -230,7 +241,7 @@ void write_record(KN_ImageTable& table, Header& header, const Blocks& blocks, in
   const int64_t rows_words = int64_t{row_words} * blocks.row_count;
   const int64_t tuple_words = 3 * static_cast<int64_t>(blocks.tuples.size());
   const int64_t length = header.length + xy_words + rows_words + tuple_words;
-  if (length > INT32_MAX) throw KN_STATUS_BOOKKEEPING_MEMORY;
+  if (length > INT32_MAX) throw KN_STATUS_MALFORMED_INPUT;
 
   header.words[1] = blocks.vertices;
   header.words[6] = static_cast<int32_t>(blocks.tuples.size());
@@ -253,8 +264,7 @@ void for_each_part(KN_ClassImage& image, const Shape& shape, const int32_t* pare
                    int32_t feature, bool collapses, Write&& write) {
   std::span<const Tuple> tuples = parentage_tuples(parentage);
   for (int32_t k = 0; k < shape.layout.parts; ++k) {
-    const Part part{KN_Shape_Part_Begin(shape.words, shape.layout, k),
-                    KN_Shape_Part_End(shape.words, shape.layout, k)};
+    const Part part = part_of(shape, k);
     const std::span<const Tuple> own = take_tuples(tuples, part, shape, parentage);
     if (shape.words[shape.layout.starts + k] < 0) continue;
 
@@ -266,12 +276,29 @@ void for_each_part(KN_ClassImage& image, const Shape& shape, const int32_t* pare
   }
 }
 
-void convert_arcs(KN_ClassImage& image, KN_ImageTable& table, const int32_t* words,
-                  const int32_t* parentage, const KN_RecordSource& source, KN_PartStarts starts,
-                  uint16_t zone, bool keeps_flat_z) {
-  const Shape shape = open_shape(image, words, true, starts);
+// What is no number passes: the range check of the run refuses it.
+bool ends_at_start(const Shape& shape, const Part& ring) {
+  const int32_t* first = shape.words + shape.layout.xy + int64_t{4} * ring.begin;
+  const int32_t* last = first + int64_t{4} * (ring.vertices() - 1);
+  return !std::islessgreater(load<double>(first), load<double>(last)) &&
+         !std::islessgreater(load<double>(first + 2), load<double>(last + 2));
+}
+
+void require_closed_rings(const Shape& shape) {
+  int32_t in_rings = 0;
+  for (int32_t k = 0; k < shape.layout.parts; ++k) {
+    const Part ring = part_of(shape, k);
+    if (ring.vertices() > 0 && !ends_at_start(shape, ring)) throw KN_STATUS_MALFORMED_INPUT;
+    in_rings += ring.vertices();
+  }
+  if (in_rings != shape.layout.points) throw KN_STATUS_MALFORMED_INPUT;
+}
+
+void convert_arcs(KN_ClassImage& image, KN_ImageTable& table, const Shape& shape,
+                  const int32_t* parentage, const KN_RecordSource& source, uint16_t zone,
+                  bool keeps_flat_z) {
   if (keeps_flat_z && shape.layout.has_z) {
-    const KN_Range z = KN_Shape_Z_Range(words, shape.layout);
+    const KN_Range z = KN_Shape_Z_Range(shape.words, shape.layout);
     if (z.minimum >= KN_SHAPE_NO_VALUE_BELOW && z.minimum == z.maximum)
       KN_IdPointMap_Add_X(image.values, source.feature, z.minimum);
   }
@@ -305,14 +332,23 @@ void convert_points(KN_ClassImage& image, KN_ImageTable& table, const Shape& sha
 void KN_ClassImage_Convert_Arcs(KN_ClassImage& image, KN_ImageTable& table, const int32_t* shape,
                                 const int32_t* parentage, const KN_RecordSource& source,
                                 bool keeps_flat_z) {
-  convert_arcs(image, table, shape, parentage, source, KN_PartStarts::plain, 0, keeps_flat_z);
+  convert_arcs(image, table, open_shape(image, shape, true), parentage, source, 0, keeps_flat_z);
+}
+
+void KN_ClassImage_Convert_Rings(KN_ClassImage& image, KN_ImageTable& table, const int32_t* words,
+                                 const int32_t* parentage, const KN_RecordSource& source,
+                                 bool keeps_flat_z) {
+  const Shape shape = open_shape(image, words, true);
+  require_closed_rings(shape);
+  convert_arcs(image, table, shape, parentage, source, 0, keeps_flat_z);
 }
 
 void KN_ClassImage_Convert_Arcs_Buffer_Zone(KN_ClassImage& image, KN_ImageTable& table,
                                             const int32_t* shape, const int32_t* parentage,
                                             const KN_RecordSource& source, uint16_t zone,
                                             bool keeps_flat_z) {
-  convert_arcs(image, table, shape, parentage, source, KN_PartStarts::marked, zone, keeps_flat_z);
+  convert_arcs(image, table, open_shape(image, shape, true, KN_PartStarts::marked), parentage,
+               source, zone, keeps_flat_z);
 }
 
 void KN_ClassImage_Convert_Points(KN_ClassImage& image, KN_ImageTable& table, const int32_t* words,
@@ -322,26 +358,29 @@ void KN_ClassImage_Convert_Points(KN_ClassImage& image, KN_ImageTable& table, co
 }
 
 void KN_ClassImage_Convert_Point_Parts(KN_ClassImage& image, const int32_t* words,
-                                       const KN_RecordSource& source, KN_PartIndex& index,
-                                       int32_t class_number, int64_t id) {
+                                       const KN_RecordSource& source, KN_PartIndex& index) {
   const Shape shape = open_shape(image, words, false);
-  KN_RelationStore_Add_Feature(index, class_number, id, shape.layout.points);
+  index.part_counts.push_back(shape.layout.points);
   convert_points(image, image.kind(KN_FTYPE_POINT).geometry, shape, source, [&] {
-    return index.numbers_parts ? KN_RelationStore_New_Part(index, source.feature) : source.feature;
+    return index.point_sources.emplace_back(index.next_source(source.feature));
   });
 }
 
 void KN_ClassImage_Convert_Line_Parts(KN_ClassImage& image, const int32_t* words,
                                       const int32_t* parentage, const KN_RecordSource& source,
-                                      KN_PartIndex& index, int32_t class_number, int64_t id) {
+                                      KN_PartIndex& index) {
   const Shape shape = open_shape(image, words, true);
-  KN_RelationStore_Add_Feature(index, class_number, id, shape.layout.parts);
+  index.part_counts.push_back(shape.layout.parts);
   Header header = make_header(image, shape, source);
-  const auto write_part = [&](const Blocks& blocks) {
-    if (index.numbers_parts) header.words[0] = KN_RelationStore_New_Part(index, source.feature);
-    const bool shrunk = blocks.vertices == 1;
-    if (shrunk) index.point_owners.push_back(source.feature);
-    write_record(image.kind(shrunk ? KN_FTYPE_POINT : KN_FTYPE_LINE).geometry, header, blocks,
+  const auto write_part = [&](Blocks blocks) {
+    header.words[0] = index.next_source(source.feature);
+    const bool is_point = has_no_length(blocks);
+    if (is_point) {
+      blocks.vertices = 1;
+      blocks.tuples = {};
+      index.point_sources.push_back(header.words[0]);
+    }
+    write_record(image.kind(is_point ? KN_FTYPE_POINT : KN_FTYPE_LINE).geometry, header, blocks,
                  shape.row_words);
   };
   for_each_part(image, shape, parentage, source.feature, shape.layout.has_z, write_part);

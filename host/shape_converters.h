@@ -45,6 +45,12 @@ void KN_ClassImage_Convert_Arcs(KN_ClassImage& image, KN_ImageTable& table, cons
                                 const int32_t* parentage, const KN_RecordSource& source,
                                 bool keeps_flat_z = false);
 
+// The same for the areas of a class. The processor would let a ring that is not closed run on into
+// other features: KN_STATUS 2 for it, and for points that belong to no ring.
+void KN_ClassImage_Convert_Rings(KN_ClassImage& image, KN_ImageTable& table, const int32_t* shape,
+                                 const int32_t* parentage, const KN_RecordSource& source,
+                                 bool keeps_flat_z = false);
+
 // The same for the buffers: gives the records a zone and leaves out parts whose start is negative.
 void KN_ClassImage_Convert_Arcs_Buffer_Zone(KN_ClassImage& image, KN_ImageTable& table,
                                             const int32_t* shape, const int32_t* parentage,
@@ -57,13 +63,12 @@ void KN_ClassImage_Convert_Points(KN_ClassImage& image, KN_ImageTable& table, co
 
 // For relations: enter the feature in the index and, when the index says so, give each part or
 // point a number of its own. Lines with Z that are hardly longer than the tolerance shrink to their
-// centre; lines of one vertex go to the image's point table, all others to its line table.
+// centre; parts of no length go to the image's point table, all others to its line table.
 void KN_ClassImage_Convert_Line_Parts(KN_ClassImage& image, const int32_t* shape,
                                       const int32_t* parentage, const KN_RecordSource& source,
-                                      KN_PartIndex& index, int32_t class_number, int64_t id);
+                                      KN_PartIndex& index);
 void KN_ClassImage_Convert_Point_Parts(KN_ClassImage& image, const int32_t* shape,
-                                       const KN_RecordSource& source, KN_PartIndex& index,
-                                       int32_t class_number, int64_t id);
+                                       const KN_RecordSource& source, KN_PartIndex& index);
 
 // Writes a line or area that belongs to no class into the line table of a fresh image, as
 // feature 1.

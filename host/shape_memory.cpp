@@ -6,6 +6,7 @@
 #include "runtime/log.h"
 
 KN_Status KN_Shape_Generate_Rectangle(const KN_Mbr& r, int32_t** shape) {
+  if (!shape) return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
   const KN_ShapeLayout layout = KN_Shape_Layout(KN_SHAPE_POLYGON, 1, 5);
   int32_t* words = *shape = static_cast<int32_t*>(std::malloc(layout.words * sizeof(int32_t)));
   if (!words) {

@@ -15,18 +15,22 @@
 // way out. Failures are thrown.
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
+#include <optional>
 
 #include "host/add_feature.h"
+#include "host/feature_loop.h"
 #include "request/result_writer.h"
 #include "request/setups.h"
 #include "runtime/block_cache.h"
 #include "runtime/status.h"
+#include "runtime/thread_role.h"
 
-// Classes that a failed operation takes from the host. Either may be null, and both may be one.
+// Classes that a failed operation takes from the host. Any may be null, and several may be one.
 struct KN_ClosedClasses {
-  KN_Class* first = nullptr;
-  KN_Class* second = nullptr;
+  KN_Class* classes[4] = {};
+  KN_Graph* all_of = nullptr;  // every class of this graph's context
 };
 
 // Closes the classes, unless another operation is running on their context and may be using them,
@@ -52,26 +56,86 @@ class KN_CountedOperation {
   KN_CountedOperation& operator=(const KN_CountedOperation&) = delete;
 };
 
+// Marks a context as taken by the calling thread's operation. Operations inside that one pass; any
+// other, from a callback or from another thread, gets KN_STATUS 31. An operation that lets go of
+// slot 1 in between, as the tiled ones do, holds this for its whole call. It starts without the
+// grid of any earlier run; its cycle of progress steps and the limits that it sets for the size of
+// results end with it.
+class KN_BusyContext {
+ public:
+  explicit KN_BusyContext(KN_Context& context);
+  ~KN_BusyContext();
+  KN_BusyContext(const KN_BusyContext&) = delete;
+  KN_BusyContext& operator=(const KN_BusyContext&) = delete;
+
+ private:
+  KN_Context* marked_;  // null for an inner operation
+  KN_RoleChange<const KN_Context*> role_;
+  int32_t upper_segments_, lower_segments_;
+};
+
 // ---- Arguments
 
 // What the host gave; KN_STATUS 58 for no class.
 KN_Class& KN_Required(KN_Class* cls);
 
-// Throws KN_STATUS 46 or 61 for a class that is not of areas or of lines.
+// The same for a graph: KN_STATUS 3.
+KN_Graph& KN_Required(KN_Graph* graph);
+
+// Throws KN_STATUS 46, 61 or 59 for a class that is not of areas, of lines or of points.
 void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind);
+void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind, KN_STATUS refusal);  // throws that instead
 
 // ---- Input
 
-// The context's channel cache of slot 1. KN_STATUS 31 while another operation has it.
+// A new channel cache in a slot of the context, which is current while it lives; then the one that
+// was is current again. An operation takes slot 1 first, without a number, and its cycle of
+// progress steps ends with that. KN_STATUS 31 when the slot is taken.
 class KN_OperationSlot {
  public:
-  explicit KN_OperationSlot(KN_Context& context);
+  explicit KN_OperationSlot(KN_Context& context);  // slot 1; marks the context busy too
+  KN_OperationSlot(KN_Context& context, int32_t slot);
   ~KN_OperationSlot();
   KN_OperationSlot(const KN_OperationSlot&) = delete;
   KN_OperationSlot& operator=(const KN_OperationSlot&) = delete;
 
+  int32_t number() const { return slot_; }
+
  private:
+  void open();
+
+  std::optional<KN_BusyContext> busy_;
   KN_Context& context_;
+  int32_t slot_, former_ = 0;
+};
+
+// Gives the context a memory cache for as long as it lives, or none where memory is short.
+// KN_STATUS 240 when not even its record can be had.
+class KN_OperationMemory {
+ public:
+  explicit KN_OperationMemory(KN_Context& context);
+  ~KN_OperationMemory();
+  KN_OperationMemory(const KN_OperationMemory&) = delete;
+  KN_OperationMemory& operator=(const KN_OperationMemory&) = delete;
+
+ private:
+  KN_MemoryCache*& cache_;
+  KN_MemoryCache* const former_;  // of an operation further out
+};
+
+// Ranks a class anew in a graph's list for as long as it lives. {2, 52} when it is not there.
+class KN_LentRank {
+ public:
+  KN_LentRank(KN_Class& cls, uint32_t rank) : KN_LentRank(*cls.graph, cls, rank) {}
+  KN_LentRank(KN_Graph& graph, KN_Class& cls, uint32_t rank);
+  ~KN_LentRank();
+  KN_LentRank(const KN_LentRank&) = delete;
+  KN_LentRank& operator=(const KN_LentRank&) = delete;
+
+ private:
+  KN_Graph& graph_;
+  KN_Class& cls_;
+  uint32_t old_ = 0;
 };
 
 // Where features are looked for.
@@ -83,10 +147,43 @@ using KN_SearchArea = std::unique_ptr<int32_t, KN_FreeShape>;
 KN_SearchArea KN_Search_In(const KN_Mbr& area);
 KN_SearchArea KN_Search_In(const KN_Mbr* area, const KN_Graph& graph);  // null: the graph's extent
 
-// Adds the features of a class that lie in the area, or all of them without one, to an image. The
-// tables of the class's kind are opened. Answers how many there were.
+// Gives the features of a class that lie in the area, or all of them without one, to use(feature).
+// Answers how many there were.
+template <class Use>
+int32_t KN_Read_Class(KN_Class& cls, const KN_SearchArea& area, Use&& use,
+                      KN_RETRIEVAL_TYPE retrieval = KN_RETRIEVAL_ENVELOPE) {
+  int32_t features = 0;
+  KN_Read_Class_While(cls, area.get(), retrieval, [&](const KN_Feature& feature) {
+    use(feature);
+    ++features;
+    return true;
+  });
+  return features;
+}
+
+// Adds them to an image, whose tables of the class's kind are opened.
 int32_t KN_Load_Class(KN_ClassImage& image, KN_Class& cls, const KN_FeatureClass& description,
-                      const KN_SearchArea& area);
+                      const KN_SearchArea& area,
+                      const KN_AddOptions& options = {.mode = KN_WRITE_IF_CHANGED});
+
+// The same for the label points of polygons. A run numbers points, not features, so a label that
+// has not exactly one point throws KN_STATUS 42.
+void KN_Load_Labels(KN_ClassImage& image, KN_Class& cls, const KN_FeatureClass& description,
+                    const KN_SearchArea& area);
+
+// The finished image of an operation's only class, as class 1, with the boxes of its features.
+// Starts the operation's cycle of steps and reports the first.
+KN_BlockPtr<KN_ClassImage> KN_Load_Only_Input(KN_Class& cls, const KN_Mbr* area, int32_t steps);
+
+enum class KN_GraphParts { all, without_points, lines_and_outlines };
+
+// Whether a feature is to be loaded. It gets a copy of the host's record, and may set its mark.
+using KN_Admission = std::function<bool(int32_t class_number, KN_Feature& feature)>;
+
+// Loads the classes of a graph, except those of errors, under their places in its list, and
+// finishes the tables. Answers whether any has lines to be split. KN_STATUS 74 without classes.
+bool KN_Load_Graph(KN_ClassImage& image, KN_Graph& graph, const KN_SearchArea& area,
+                   KN_GraphParts parts = KN_GraphParts::all, const KN_Admission& admits = {});
 
 // ---- A run and its results
 
@@ -119,3 +216,6 @@ inline KN_BlockPtr<KN_ResultWriter> KN_New_Writer(KN_OverlayRequest& request, KN
 
 // Throws {3, status} when the processor fails.
 void KN_Run_Request(const KN_OverlayRequest& request);
+
+// Makes a request in the context of the first image, sets it up and runs it.
+KN_BlockPtr<KN_OverlayRequest> KN_Run_Setup(KN_Setup setup, const KN_SetupInput& input);

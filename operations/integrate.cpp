@@ -1,87 +1,104 @@
-// Makes the classes of a graph agree with each other, and writes them back onto themselves.
+// Makes the classes of a graph agree with each other, and writes them back onto themselves. The
+// arcs or the polygons that they then form can go to an output class.
 
-#include "writers/integrate.h"
+#include "operations/integrate.h"
 
 #include <string>
 
 #include "glenvor/operations.h"
-#include "host/graph.h"
 #include "host/progress.h"
-#include "operations/frame.h"
 #include "runtime/log.h"
-#include "writers/graph_class.h"
+#include "writers/arcs.h"
 
 namespace {
 
-constexpr int32_t kSplitLines = 4;  // a type of classes: cut where they meet anything
-
-// The open class under its place in the graph's list.
-KN_FeatureClass describe(KN_Class& cls, int32_t number) {
-  KN_FeatureClass description{.number = number, .kind = 0, .weight = 0, .xy_rank = 0};
-  KN_FTYPE kind{};
-  KN_Check(KN_Class_Get_FeatureType(&cls, &kind));
-  KN_Check(KN_Class_Get_Weight_And_Rank(cls, description.weight, description.xy_rank));
-  description.kind = kind;
-  return description;
+void end_step(const KN_Integration& integration, KN_IntegrationStep step, KN_ResultWriter& writer) {
+  if (integration.after) integration.after(step, writer);
 }
 
-// Loads all classes but those of errors. Answers whether any has lines to be split.
-bool load_classes(KN_ClassImage& image, KN_Graph& graph, const KN_SearchArea& area) {
-  const int32_t classes = static_cast<int32_t>(KN_Graph_Class_List(graph).size());
-  if (classes == 0) throw KN_STATUS_NO_CLASSES;
-  bool splits = false;
-  KN_GraphClass cls(graph);
-  for (int32_t number = 1; number <= classes; ++number) {
-    cls.open(number);
-    splits |= cls->name.type == kSplitLines;
-    const KN_FeatureClass description = describe(*cls, number);
-    if (description.kind <= KN_FTYPE_POINT) KN_Load_Class(image, *cls, description, area);
-  }
-  cls.close();
-  KN_ClassImage_Finish_Tables(image);
-  return splits;
-}
-
-// Writes all features back, and answers what the results are named after. `marks` lets a second run
-// refer back to the features.
-std::string integrate(KN_ClassImage& image, KN_Graph& graph, bool uses_z_method, bool marks) {
+// Answers what the results are named after.
+std::string integrate(KN_ClassImage& image, const KN_Integration& integration) {
+  KN_Graph& graph = integration.graph;
   const auto request = KN_New_Request(*graph.context);
-  KN_Request_Setup(*request, KN_Setup::Integrate, {.images = {&image}});
-  request->control.GraphKindFlag = uses_z_method;
+  KN_Request_Setup(*request, integration.first, {.images = {&image}, .tile = image.tile_status});
+  request->control.GraphKindFlag = graph.context->settings.z_method == KN_ADJUST_SPREAD;
+  if (image.tile_status) request->control.DistressHook = KN_Service_Chunk_Status;
   KN_Run_Request(*request);
-  KN_Request_Load_Refs(*request, KN_Refs::Arc_Node);
+  KN_Request_Load_Refs(*request, integration.refs);
+
+  KN_Tile_Note_Output(image);
   const auto writer = KN_New_Writer(*request, image);
-  KN_Write_Integrate_Areas(*writer, graph, false);
-  KN_Write_Integrate_Lines(*writer, graph, marks);
-  KN_Write_Integrate_Points(*writer, graph, marks);
+  const bool marks = integration.splits_lines || integration.arcs;
+  KN_Write_Integrate_Areas(*writer, graph, integration.arcs != nullptr, integration.sink);
+  end_step(integration, KN_IntegrationStep::areas, *writer);
+  KN_Write_Integrate_Lines(*writer, graph, marks, integration.sink);
+  end_step(integration, KN_IntegrationStep::lines, *writer);
+  KN_Write_Integrate_Points(*writer, graph, marks, integration.sink);
+  end_step(integration, KN_IntegrationStep::points, *writer);
   return request->control.OutputRoot;
 }
 
-void split_lines(KN_ClassImage& image, KN_Graph& graph, const std::string& root) {
-  const auto request = KN_New_Request(*graph.context);
-  KN_Request_Setup(*request, KN_Setup::Integrate_Pass2, {.images = {&image}, .root = root.c_str()});
-  KN_Run_Request(*request);
-  KN_Request_Load_Integrate_Arc_Refs(*request, graph, image);
+void split_lines(KN_ClassImage& image, const KN_Integration& integration, const std::string& root) {
+  const auto request = KN_Run_Setup(
+      integration.second, {.images = {&image}, .tile = image.tile_status, .root = root.c_str()});
+  KN_Request_Load_Integrate_Arc_Refs(*request, integration.graph, image);
   KN_Request_Resolve_Arc_Fids(*request, image);
   const auto writer = KN_New_Writer(*request, image);
-  KN_Write_Integrate_Lines_Split(*writer, graph);
+  KN_Write_Integrate_Lines_Split(*writer, integration.graph, integration.sink);
+  end_step(integration, KN_IntegrationStep::split_lines, *writer);
+  if (!integration.arcs) return;
+  request->arc_refs.reset();
+  KN_Request_Load_Refs(*request, KN_Refs::All);
+  integration.arcs(*writer);
+}
+
+void integrate_graph(const char* name, const KN_Mbr* area, const KN_Integration& integration) {
+  KN_Log_Operation_Banner(name);
+  KN_Integrate_Area(area, integration);
 }
 
 }  // namespace
 
-KN_Status KN_Graph_Integrate(const KN_Mbr* area, KN_Graph* graph) {
-  return KN_Run_Operation([&] {
-    if (!graph) throw KN_STATUS_NULL_ITEM;
-    KN_Log_Operation_Banner("KN_Graph_Integrate");
-    KN_Context& context = *graph->context;
-    const bool uses_z_method = context.settings.z_method == KN_ADJUST_SPREAD;
-    const KN_OperationSlot slot(context);
-    const auto image = KN_New_Image(context);
-    const bool splits = load_classes(*image, *graph, KN_Search_In(area, *graph));
+void KN_Integrate_Image(KN_ClassImage& image, const KN_Integration& integration) {
+  const std::string root = integrate(image, integration);
+  if (integration.splits_lines || integration.arcs) split_lines(image, integration, root);
+}
 
-    KN_Progress_Set_Steps(context, graph, image->kind(KN_FTYPE_AREA).open ? 16 : 14);
-    KN_Progress_Steps_Completed(context, 1);
-    const std::string root = integrate(*image, *graph, uses_z_method, splits);
-    if (splits) split_lines(*image, *graph, root);
+void KN_Integrate_Area(const KN_Mbr* area, KN_Integration integration, KN_TileStatus* chunk) {
+  KN_Graph& graph = integration.graph;
+  KN_Context& context = *graph.context;
+  const KN_OperationSlot slot(context);
+  const auto image = KN_New_Image(context);
+  image->tile_status = chunk;
+  integration.splits_lines = KN_Load_Graph(*image, graph, KN_Search_In(area, graph));
+  KN_Progress_Set_Steps(context, &graph, image->kind(KN_FTYPE_AREA).open ? 16 : 14);
+  KN_Progress_Steps_Completed(context, 1);
+  KN_Integrate_Image(*image, integration);
+}
+
+KN_Status KN_Graph_Integrate(const KN_Mbr* area, KN_Graph* graph) {
+  return KN_Run_Operation(
+      [&] { integrate_graph("KN_Graph_Integrate", area, {KN_Required(graph)}); });
+}
+
+KN_Status KN_Graph_Integrate_And_Get_Arcs(const KN_Mbr* area, KN_Graph* graph, KN_Class* output) {
+  return KN_Run_Operation([&] {
+    KN_Integration integration{KN_Required(graph)};
+    integration.arcs = [&arcs = KN_Required(output)](KN_ResultWriter& writer) {
+      KN_Write_Arcs(writer, arcs);
+    };
+    integrate_graph("KN_Graph_Integrate_And_Get_Arcs", area, integration);
+  });
+}
+
+KN_Status KN_Graph_Integrate_And_Get_Polygons(const KN_Mbr* area, KN_Graph* graph,
+                                              KN_Class* output) {
+  return KN_Run_Operation([&] {
+    KN_Integration integration{.graph = KN_Required(graph), .refs = KN_Refs::Topology};
+    KN_Class& polygons = KN_Required(output);
+    integration.after = [&](KN_IntegrationStep step, KN_ResultWriter& writer) {
+      if (step == KN_IntegrationStep::points) KN_Write_Integrate_Polygons(writer, polygons);
+    };
+    integrate_graph("KN_Graph_Integrate_And_Get_Polygons", area, integration);
   });
 }

@@ -1,15 +1,20 @@
 #include "platform/machine.h"
 
+#include <sys/sysinfo.h>
+
 #include <algorithm>
 #include <fstream>
 #include <optional>
 #include <string>
 #include <thread>
 
+#include "platform/clock.h"
+
 namespace {
 
 constexpr double kNoFigure = -1;
 constexpr double kAddressSpace = 0x1p47;
+constexpr int64_t kFreshMilliseconds = 20;
 
 std::optional<MachineMemory> replaced;
 
@@ -25,6 +30,19 @@ double figure(const char* path, const std::string& word) {
 
 double kilobytes(const char* word) {
   return std::max(0.0, figure("/proc/meminfo", word)) * 1024;
+}
+
+// Needs no file, but counts none of the cached file pages as available.
+void ask_system(MachineMemory& memory) {
+  struct sysinfo system {};
+  if (sysinfo(&system) != 0) return;
+  const auto bytes = [&](unsigned long units) {
+    return static_cast<double>(units) * system.mem_unit;
+  };
+  memory.total_physical = bytes(system.totalram);
+  memory.available_physical = bytes(system.freeram + system.bufferram);
+  memory.total_page_file = memory.total_physical + bytes(system.totalswap);
+  memory.available_page_file = memory.available_physical + bytes(system.freeswap);
 }
 
 struct ContainerFiles {
@@ -55,17 +73,29 @@ void apply_container_limit(MachineMemory& memory) {
   }
 }
 
-}  // namespace
-
-MachineMemory machine_memory() {
-  if (replaced) return *replaced;
+MachineMemory measure_memory() {
   MachineMemory memory;
   memory.total_physical = kilobytes("MemTotal:");
   memory.available_physical = kilobytes("MemAvailable:");
   memory.total_page_file = memory.total_physical + kilobytes("SwapTotal:");
   memory.available_page_file = memory.available_physical + kilobytes("SwapFree:");
+  if (memory.total_physical == 0 || memory.available_physical == 0) ask_system(memory);
   memory.total_virtual = memory.available_virtual = kAddressSpace;
   apply_container_limit(memory);
+  return memory;
+}
+
+}  // namespace
+
+// Every run asks, and reading the files takes longer than a small run does.
+MachineMemory machine_memory() {
+  if (replaced) return *replaced;
+  thread_local MachineMemory memory;
+  thread_local int64_t good_until = INT64_MIN;
+  if (const int64_t now = clock_milliseconds(); now > good_until) {
+    memory = measure_memory();
+    good_until = now + kFreshMilliseconds;
+  }
   return memory;
 }
 

@@ -4,8 +4,12 @@
 #include <span>
 #include <string>
 
+#include "ovproc/base/weeding.h"
+#include "request/polygon_clip.h"
 #include "request/vertex_values.h"
 #include "runtime/channels.h"
+#include "runtime/log.h"
+#include "runtime/profile_clock.h"
 
 namespace {
 
@@ -18,7 +22,6 @@ constexpr int32_t kTupleWords = 3;
 struct Record {
   int32_t* xy;  // grid values, or coordinates in records of class images
   int32_t vertices;
-  int32_t* entries;
   std::span<KN_ParentageTuple> tuples;
   bool on_grid = true;
   bool reversed = false;
@@ -49,7 +52,6 @@ Record read_record(KN_ResultWriter& writer, KN_ChannelCache& cache, const KN_Res
   const auto tuples = reinterpret_cast<KN_ParentageTuple*>(begin + xy_words + entry_words);
   return {.xy = begin,
           .vertices = header.vertices,
-          .entries = begin + xy_words,
           .tuples = {tuples, static_cast<std::size_t>(header.parentage)}};
 }
 
@@ -210,17 +212,19 @@ void halve_segment(const Record& record, int32_t vertex, int32_t neighbour) {
 
 // ---- Records of class images
 
-// Takes the values of the vertices that the record has; the rows of repeated ones are passed over.
+// Takes the values of the record's vertices. The rows of repeated vertices that it lacks are passed
+// over.
 void copy_stored_values(KN_ResultWriter& writer, const Record& record) {
   KN_RecordScratch& scratch = writer.record;
   const KN_VertexAttrStore& rows = scratch.sources;
+  const bool lacks_vertices = record.vertices < rows.entries;
   if (rows.has_z) scratch.z.resize(record.vertices, writer.memory_cache, OV_NO_VALUE);
   if (rows.has_m) scratch.m.resize(record.vertices, writer.memory_cache, OV_NO_VALUE);
   if (rows.has_ids) scratch.ids.resize(record.vertices, writer.memory_cache, 0);
   int32_t vertex = 0;
   for (int32_t i = 0; i < rows.entries; ++i) {
     const int32_t* row = rows.entry(i);
-    if (*row++ <= 0) continue;
+    if (*row++ <= 0 && lacks_vertices) continue;
     if (vertex == record.vertices) throw KN_STATUS_IMAGE_VALUES;
     if (rows.has_z) scratch.z.set(vertex, load<double>(row));
     row += 2 * rows.has_z;
@@ -231,28 +235,24 @@ void copy_stored_values(KN_ResultWriter& writer, const Record& record) {
   }
 }
 
-// Brings the rows into the form of a result's entries, whose values lie on the grid.
-void put_rows_on_grid(const OvCoordConversion& model, const KN_VertexAttrStore& rows,
-                      int32_t* words) {
-  const auto convert = [&](int32_t* word, const OvCoordValue& mapping, double null_value) {
-    const double value = load<double>(word);
-    const bool missing = !mapping.present || value < OV_NO_VALUE_BELOW || value == null_value;
-    store<int64_t>(
-        word, missing ? OV_GRID_NULL
-                      : ov_coord_to_grid(value, mapping.origin, mapping.scale, model.rounding));
-  };
-  for (int32_t i = 0; i < rows.entries; ++i, words += rows.entry_words()) {
-    if (rows.has_z) convert(words + 1, model.z, model.z.null_value);
-    if (rows.has_m) convert(words + 1 + 2 * rows.has_z, model.m, OV_NO_VALUE);
-  }
+void restore_repeated_vertices(KN_ResultWriter& writer, Record& record) {
+  KN_VertexAttrStore& rows = writer.record.sources;
+  KN_VertexAttrStore_Index(rows, record.vertices, writer.memory_cache);
+  spread_vertices(writer, record, rows.entries);
 }
 
-void restore_repeated_vertices(KN_ResultWriter& writer, Record& record) {
-  put_rows_on_grid(writer.model, writer.record.sources, record.entries);
-  const KN_VertexMethods methods = writer.methods;
-  writer.methods = {KN_ADJUST_SPREAD, KN_ADJUST_SPREAD, KN_ADJUST_SPREAD};
-  choose_values(writer, record, {});
-  writer.methods = methods;
+void append_clipped(KN_ResultWriter& writer, const KN_ResultHeader& header, const Record& record) {
+  if (header.has_ids()) throw KN_STATUS_CLIP_POINT_IDS;
+  constexpr char kClock[] = "polygonclip";
+  const bool timed = KN_Log_Enabled();
+  if (timed && !KN_ProfileClock_Start(kClock)) throw KN_STATUS_PROFILE_CLOCK;
+  KN_Polygon_Clip_Rect({.vertices = record.vertices,
+                        .xy = record.xy,
+                        .z = header.has_z() ? writer.record.z.words() : nullptr,
+                        .m = header.has_m() ? writer.record.m.words() : nullptr,
+                        .parentage = record.tuples},
+                       *writer.clip, writer.assembly);
+  if (timed) KN_ProfileClock_Stop(kClock);
 }
 
 }  // namespace
@@ -266,7 +266,11 @@ int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* 
 
 bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
                                  KN_ResultHeader& header) {
-  KN_ChannelCache& cache = *writer.context->channels.current;
+  return KN_ResultWriter_Read_Header(*writer.context->channels.current, channel, record, header);
+}
+
+bool KN_ResultWriter_Read_Header(KN_ChannelCache& cache, int32_t channel, int64_t record,
+                                 KN_ResultHeader& header) {
   int32_t words = 0;
   if (KN_Channel_Seek_Record(cache, channel, record, words) < 1) return false;
   if (KN_Channel_Read(cache, 1, kHeaderWords, &header) < 1) throw KN_STATUS_RESULT_RECORD;
@@ -296,15 +300,25 @@ void KN_ResultWriter_Assemble_Buffer_Line(KN_ResultWriter& writer, const KN_Resu
   append_line(writer, header, record, reversed, joined);
 }
 
-void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer,
+void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header) {
-  Record record = read_current(writer, header);
+  Record record = read_record(writer, cache, header);
   record.on_grid = false;
-  if (header.has_z() && header.values != header.vertices)
-    restore_repeated_vertices(writer, record);
-  else if (header.has_values())
-    copy_stored_values(writer, record);
-  append(writer, record);
+  if (header.has_z() && header.values != header.vertices) restore_repeated_vertices(writer, record);
+  if (header.has_values()) copy_stored_values(writer, record);
+  writer.clip ? append_clipped(writer, header, record) : append(writer, record);
+}
+
+void KN_ResultWriter_Append_Weeded_Part(KN_ResultWriter& writer, KN_ChannelCache& cache,
+                                        const KN_ResultHeader& header, OvWeeding& weeding) {
+  KN_GeometryArray<KN_CoordPair>& xy = writer.assembly.xy;
+  const int32_t start = xy.count;
+  KN_ResultWriter_Assemble_Cached_Feature(writer, cache, header);
+  std::vector<OvCoord> line;
+  for (int32_t i = start; i < xy.count; ++i) line.push_back({xy[i].x, xy[i].y});
+  ov_geodesic_weed_polyline(weeding, line);
+  xy.count = start;
+  for (const OvCoord& at : line) xy.append({at.x, at.y}, writer.memory_cache);
 }
 
 void KN_ResultWriter_Assemble_Stored_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,

@@ -10,6 +10,8 @@
 
 #include "request/result_writer.h"
 
+struct OvWeeding;
+
 // The head of a result record, and of a geometry record of a class image.
 struct KN_ResultHeader {
   int32_t label;     // of regions, lines and points: what the run put in; a feature's number
@@ -24,6 +26,8 @@ struct KN_ResultHeader {
   bool has_m() const { return flags & 2; }
   bool has_ids() const { return flags & 4; }
   bool has_values() const { return flags & 7; }
+  uint32_t uses() const { return flags >> 4 & 0xffff; }  // of polygons, as their run counts them
+  void set_uses(uint32_t uses) { flags = (flags & ~0xffff0u) | uses << 4; }
   bool has_box() const { return flags & 8; }  // in class images, before the vertices
 };
 static_assert(sizeof(KN_ResultHeader) == 40);
@@ -34,6 +38,10 @@ int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* 
 
 // Makes a record current and reads its header; false when the channel has no such record.
 bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
+                                 KN_ResultHeader& header);
+
+// The same in a cache that need not be the current one.
+bool KN_ResultWriter_Read_Header(KN_ChannelCache& cache, int32_t channel, int64_t record,
                                  KN_ResultHeader& header);
 
 // Each part of the record becomes a part of the feature. Reversed, the record is read backwards.
@@ -51,9 +59,14 @@ void KN_ResultWriter_Assemble_Buffer_Line(KN_ResultWriter& writer, const KN_Resu
                                           bool reversed, bool joined, bool first_end);
 
 // A record of an in-engine feature class, which holds coordinates. Vertices that it left out
-// because they repeat another come back when they have Z, which may differ.
-void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer,
+// because they repeat another come back when they have Z, which may differ. A writer with a clip
+// rectangle takes the record as a ring and clips it; KN_STATUS 366 when it has point identifiers.
+void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header);
+
+// The same for a line without values and parentage, which loses the vertices that are weeded out.
+void KN_ResultWriter_Append_Weeded_Part(KN_ResultWriter& writer, KN_ChannelCache& cache,
+                                        const KN_ResultHeader& header, OvWeeding& weeding);
 
 // A record of a class image in the given cache, without such vertices. Throws KN_STATUS 26 when it
 // cannot be read and 161 when it holds values for more vertices than it has.

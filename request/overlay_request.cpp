@@ -5,7 +5,6 @@
 
 #include "host/service_hooks.h"
 #include "request/services.h"
-#include "request/upper_services.h"
 #include "runtime/engine_state.h"
 
 namespace {
@@ -30,17 +29,12 @@ void install_services(OverlayControlData& c) {
   c.SaveWorkAreaHook = KN_Service_Save_WorkArea;
   c.LoadWorkAreaHook = KN_Service_Load_WorkArea_Defaults;
   c.CountProcessedHook = KN_Service_Count_Processed;
-  c.RuleCheckHook = KN_Rule_Check_Dispatch;
   c.PrecisionKindHook = KN_Service_Precision_Kind;
   c.DecrementCounterHook = KN_Service_Decrement_Counter;
   c.NestingLevelHook = KN_Service_Nesting_Level;
   c.ListStorageHook = KN_Service_List_Storage;
   c.FindPointHook = KN_Service_Find_Point;
   c.PointIdHook = KN_Service_Point_Id;
-  c.RegionMergeHook = KN_Service_Region_Merge;
-  c.RelatePairHook = KN_Service_Relate_Pair;
-  c.IdLookupHook = KN_Service_Id_Lookup;
-  c.IdTableHook = KN_IdTable_Action;
   c.IdToXYHook = KN_Service_Id_To_XY;
 }
 
@@ -63,7 +57,7 @@ void KN_OverlayRequest_Set_Defaults(KN_OverlayRequest& request) {
   c.DangleDistance = -1;
   std::ranges::fill(c.Weight, 1.0);
   std::ranges::fill(c.Rank, 1);
-  std::ranges::fill(c.FeatureType, 8);
+  std::ranges::fill(c.FeatureType, KN_OUTPUT_NONE);
   c.ChannelOutput = c.ArcRefsOutput = c.NodeRefsOutput = 1;
   c.LogSwitch = 1;
   c.CrackRetryMode = 1;

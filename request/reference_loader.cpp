@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
@@ -39,6 +40,15 @@ void read_records(const KN_OverlayRequest& request, const Channel& channel, Take
     if (KN_Channel_Read(context, 1, wanted, record.data()) < 1) throw channel.cannot_read;
     if (!take(record, length)) return;
   }
+}
+
+template <class Record>
+void read_each(const KN_OverlayRequest& request, const Channel& channel,
+               const std::function<void(const Record&)>& take) {
+  read_records<sizeof(Record) / sizeof(int32_t)>(request, channel, [&](const auto& words, int32_t) {
+    take(std::bit_cast<Record>(words));
+    return true;
+  });
 }
 
 // ---- Filling tables
@@ -354,6 +364,16 @@ void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage
   }
 }
 
+void KN_Request_Read_Relations(const KN_OverlayRequest& request,
+                               const std::function<void(const OvBinRelRecord&)>& take) {
+  read_each(request, {".binrel", KN_STATUS_CHANNEL_OPEN, KN_STATUS_RESULT_RECORD}, take);
+}
+
+void KN_Request_Read_Point_Refs(const KN_OverlayRequest& request,
+                                const std::function<void(const KN_PointReference&)>& take) {
+  read_each(request, kPolygons, take);
+}
+
 OvRunCounts KN_Request_Read_Report(const KN_OverlayRequest& request) {
   std::optional<OvRunCounts> report;
   read_records<4>(request, {".report", KN_STATUS_REPORT_OPEN, KN_STATUS_RESULT_RECORD},
@@ -365,26 +385,16 @@ OvRunCounts KN_Request_Read_Report(const KN_OverlayRequest& request) {
   return *report;
 }
 
-std::vector<KN_TileCrossing> KN_Request_Load_Tile_Boundary_Refs(
-    const KN_OverlayRequest& request, const KN_TileSurroundings& surroundings) {
-  std::vector<KN_TileCrossing> crossings;
-  const auto cross = [&](const std::array<int32_t, 6>& stretch, int32_t) {
-    const int32_t side = std::abs(stretch[1]);
-    if (side < 1 || side > 4) throw KN_STATUS_BORDER_SIDE;
-    const int32_t tile = surroundings.tile, across = surroundings.across[side - 1];
-    const auto [low, high] = std::minmax({tile, across ? across : -side});
+std::vector<KN_TileStretch> KN_Request_Load_Tile_Boundary_Refs(const KN_OverlayRequest& request) {
+  std::vector<KN_TileStretch> stretches;
+  const auto take = [&](const std::array<int32_t, 6>& record, int32_t) {
+    const auto side = static_cast<KN_TileSide>(std::abs(record[1]));
+    if (side < KN_TileSide::west || side > KN_TileSide::south) throw KN_STATUS_BORDER_SIDE;
     int64_t ends[2];
-    std::memcpy(ends, &stretch[2], sizeof ends);
-
-    const auto add_both = [&](int32_t from_side, int32_t piece, int32_t from) {
-      for (int32_t end = 1; end <= 2; ++end)
-        crossings.push_back({low, high, from_side, piece, from, ends[end - 1], end});
-    };
-    add_both(stretch[1], stretch[0], tile);
-    const int32_t opposite = side > 2 ? side - 2 : side + 2;
-    if (low < 0) add_both(stretch[1] < 0 ? -opposite : opposite, 0, 0);
+    std::memcpy(ends, &record[2], sizeof ends);
+    stretches.push_back({record[0], side, record[1] > 0, ends[0], ends[1]});
     return true;
   };
-  read_records<6>(request, {".tbrf", KN_STATUS_BORDER_OPEN, KN_STATUS_BORDER_READ}, cross);
-  return crossings;
+  read_records<6>(request, {".tbrf", KN_STATUS_BORDER_OPEN, KN_STATUS_BORDER_READ}, take);
+  return stretches;
 }

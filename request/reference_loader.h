@@ -7,13 +7,14 @@
 // 34 when those of polygons, arcs or nodes cannot be opened or read. A channel that the run did not
 // write gives an empty table.
 
+#include <functional>
 #include <span>
 #include <vector>
 
 #include "host/class_image.h"
+#include "ovproc/base/relation_codes.h"
 #include "ovproc/base/work_area.h"
 #include "request/overlay_request.h"
-#include "request/upper_services.h"
 
 // Which references, and what becomes of them. Where the source's number loses its sign, the record
 // says instead on which side of an arc the source lies. Tables "by source" are read through
@@ -98,14 +99,31 @@ void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage
 // Throws KN_STATUS 40 or 20.
 OvRunCounts KN_Request_Read_Report(const KN_OverlayRequest& request);
 
-// A tile, and the tiles across its four sides: at its own level or the nearest one above that has
-// one, 0 where there is none.
-struct KN_TileSurroundings {
-  int32_t tile;
-  int32_t across[4];  // west, north, east, south
+// The records of a relate run or of rule checks, in the order of writing. Throws KN_STATUS 31
+// or 20.
+void KN_Request_Read_Relations(const KN_OverlayRequest& request,
+                               const std::function<void(const OvBinRelRecord&)>& take);
+
+// The areas that a relate run has found around points. Throws KN_STATUS 14 or 32.
+struct KN_PointReference {
+  int32_t source;  // the first word of the point's record
+  int32_t point;   // counts the points of one source
+  int32_t layer, area;
+};
+void KN_Request_Read_Point_Refs(const KN_OverlayRequest& request,
+                                const std::function<void(const KN_PointReference&)>& take);
+
+enum class KN_TileSide { west = 1, north, east, south };
+
+// Where a polygon of a tile's run lies along the tile's frame.
+struct KN_TileStretch {
+  int32_t polygon;
+  KN_TileSide side;
+  bool is_open;          // no line or outline of the input lies there
+  int64_t lower, upper;  // on the grid, along the side
+
+  bool operator==(const KN_TileStretch&) const = default;
 };
 
-// Where the outlines of a tile's pieces cross its border, for the region merge. What lies on the
-// outer border comes from both sides. Throws KN_STATUS 190 to 192.
-std::vector<KN_TileCrossing> KN_Request_Load_Tile_Boundary_Refs(
-    const KN_OverlayRequest& request, const KN_TileSurroundings& surroundings);
+// For the region merge. Throws KN_STATUS 190 to 192.
+std::vector<KN_TileStretch> KN_Request_Load_Tile_Boundary_Refs(const KN_OverlayRequest& request);

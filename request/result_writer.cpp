@@ -2,11 +2,9 @@
 
 #include "host/progress.h"
 #include "platform/clock.h"
-#include "runtime/out_of_memory.h"
 
 namespace {
 
-constexpr int32_t kListedParentageSite = 1063;
 constexpr int32_t kTupleWords = 3;
 
 OvCoordValue graph_value(double scale, double origin) {
@@ -29,17 +27,6 @@ OvCoordConversion graph_model(const KN_GraphParams& params) {
   return model;
 }
 
-// The words of a parentage block.
-int64_t parentage_words(const KN_Assembly& assembly) {
-  return 1 + int64_t{kTupleWords} * assembly.parentage.count;
-}
-
-void write_parentage(const KN_Assembly& assembly, int32_t* block) {
-  *block = assembly.parentage.count;
-  std::memcpy(block + 1, assembly.parentage.words(),
-              (parentage_words(assembly) - 1) * sizeof(int32_t));
-}
-
 void load_record(KN_ResultWriter& writer, const KN_ImageTable& table, int64_t record) {
   KN_AttrList_Load_Record(writer.attributes, *table.cache, table.channel, record);
   writer.feature.rows = writer.attributes.rows.data();
@@ -47,6 +34,31 @@ void load_record(KN_ResultWriter& writer, const KN_ImageTable& table, int64_t re
 }
 
 }  // namespace
+
+void KN_Assembly::clear() {
+  const auto clear_each = [](auto&... arrays) { (arrays.clear(), ...); };
+  clear_each(xy, z, m, ids, parentage, part_starts);
+}
+
+int64_t KN_Assembly_Parentage_Words(const KN_Assembly& assembly) {
+  return 1 + int64_t{kTupleWords} * assembly.parentage.count;
+}
+
+int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom& room,
+                                    KN_MemoryCache* cache) {
+  if (!assembly.parentage.count) return nullptr;
+  const int64_t words = KN_Assembly_Parentage_Words(assembly);
+  room.reserve(words, cache);
+  *room.words() = assembly.parentage.count;
+  std::memcpy(room.words() + 1, assembly.parentage.words(), (words - 1) * sizeof(int32_t));
+  return room.words();
+}
+
+const OvCoordConversion& KN_ClassImage_Model(const KN_ClassImage& image) {
+  OvCoordConversion& model = image.context->model;
+  if (model.xy.scale == -1 && image.graph) model = graph_model(image.graph->params);
+  return model;
+}
 
 KN_ResultWriter::KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2,
                                  KN_ClassImage* image3, KN_ClassImage* output_image,
@@ -58,18 +70,14 @@ KN_ResultWriter::KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2,
       last_poll(clock_milliseconds()) {
   if (context->output.upper_segments) upper_segments = context->output.upper_segments;
   if (context->output.lower_segments) lower_segments = context->output.lower_segments;
-  if (context->model.xy.scale == -1 && image1->graph)
-    context->model = graph_model(image1->graph->params);
-  model = context->model;
+  model = KN_ClassImage_Model(*image1);
   feature.rows = attributes.rows.data();
 }
 
 void KN_ResultWriter_Reset_Feature(KN_ResultWriter& writer) {
   writer.model = writer.context->model;
+  writer.assembly.clear();
   const auto clear = [](auto&... arrays) { (arrays.clear(), ...); };
-  KN_Assembly& assembly = writer.assembly;
-  clear(assembly.xy, assembly.z, assembly.m, assembly.ids, assembly.parentage,
-        assembly.part_starts);
   KN_RecordScratch& record = writer.record;
   clear(record.words, record.spread, record.z, record.m, record.ids, record.sources.first_entry,
         record.sources.ranks);
@@ -92,25 +100,8 @@ void KN_ResultWriter_Poll(KN_ResultWriter& writer) {
 }
 
 void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer) {
-  const KN_Assembly& assembly = writer.assembly;
-  writer.feature.parentage = nullptr;
-  if (!assembly.parentage.count) return;
-  writer.parentage_room.reserve(parentage_words(assembly), writer.memory_cache);
-  write_parentage(assembly, writer.parentage_room.words());
-  writer.feature.parentage = writer.parentage_room.words();
-}
-
-int32_t* KN_ResultWriter_Copy_Segment_Parentage_Listed(const KN_ResultWriter& writer) {
-  const KN_Assembly& assembly = writer.assembly;
-  if (!assembly.parentage.count) return nullptr;
-  return KN_Insert_At_Site(kListedParentageSite, [&] {
-    auto cell = std::make_unique<KN_ShapeCell>();
-    cell->words = static_cast<int32_t*>(std::malloc(parentage_words(assembly) * sizeof(int32_t)));
-    if (!cell->words) throw std::bad_alloc();
-    write_parentage(assembly, cell->words);
-    KN_PtrList_Append(writer.context->parentage_blocks, cell.get());
-    return cell.release()->words;
-  });
+  writer.feature.parentage =
+      KN_Assembly_Make_Parentage(writer.assembly, writer.parentage_room, writer.memory_cache);
 }
 
 void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImage& image,
@@ -122,10 +113,15 @@ void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, 
                                          int32_t mode) {
   KN_ClassImage& image = *writer.images[0];
   if (mode == 1) return load_record(writer, image.kind(kind).attributes, number);
-  int64_t first, count;
+  KN_AttributeRows rows;
   int32_t unused;
-  if (!SkipList_Find_Id_Pair64(image.rows_of, number, first, count, unused)) return;
-  for (int64_t row = 0; row < count; ++row) load_record(writer, image.rows, first + row);
+  if (SkipList_Find_Id_Pair64(image.rows_of, number, rows.first, rows.count, unused))
+    KN_ResultWriter_Load_Attribute_Rows(writer, rows);
+}
+
+void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, KN_AttributeRows rows) {
+  for (int64_t row = 0; row < rows.count; ++row)
+    load_record(writer, writer.images[0]->rows, rows.first + row);
 }
 
 bool KN_ResultWriter_Shape_Exceeds_Pool(const KN_ResultWriter& writer, int32_t segments,

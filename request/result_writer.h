@@ -12,6 +12,8 @@
 // released. Failures are thrown; the writer can then only be destroyed. One thread at a time uses a
 // writer, and no two writers share anything but their memory cache.
 
+#include <optional>
+
 #include "host/attributes.h"
 #include "host/class_image.h"
 #include "request/geometry_array.h"
@@ -40,7 +42,19 @@ struct KN_Assembly {
 
   int32_t points() const { return xy.count; }
   int32_t parts() const { return part_starts.count; }
+  void clear();
 };
+
+// The size of the assembled parentage as a block: a count, then the tuples.
+int64_t KN_Assembly_Parentage_Words(const KN_Assembly& assembly);
+
+// Makes the block of the assembled parentage in the given room; null when there is none.
+int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom& room,
+                                    KN_MemoryCache* cache);
+
+// The mapping of the last run in the image's context. A context that no run has given one yet gets
+// that of the image's graph.
+const OvCoordConversion& KN_ClassImage_Model(const KN_ClassImage& image);
 
 // The record assembled last, as it was read, and the values chosen for its vertices. Those that it
 // does not have are empty.
@@ -65,6 +79,10 @@ struct KN_ResultWriter {
 
   // Lent by a large operation, which sets it after creation: large geometry then lies there.
   KN_MemoryCache* memory_cache = nullptr;
+
+  // Areas of an in-engine feature class are clipped to it as they are assembled. Such a writer has
+  // no memory cache.
+  std::optional<KN_Mbr> clip;
 
   // Features of more segments than that are divided; the lower limit counts for those with
   // parentage, Z or M.
@@ -105,9 +123,6 @@ void KN_ResultWriter_Poll(KN_ResultWriter& writer);
 // Gives the output feature the parentage that was assembled; null when there is none.
 void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer);
 
-// The same as a block that the host frees with KN_Shape_Free.
-int32_t* KN_ResultWriter_Copy_Segment_Parentage_Listed(const KN_ResultWriter& writer);
-
 // ---- Attributes. Each adds rows to the output feature and gives it the second identifier of the
 // last one. Throws KN_STATUS 30 when a record cannot be read.
 
@@ -119,6 +134,9 @@ void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImag
 // row in the kind's table, else in the table of attribute rows.
 void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
                                          int32_t mode);
+
+// Records of the first image's table of attribute rows.
+void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, KN_AttributeRows rows);
 
 // ---- Size
 

@@ -3,7 +3,6 @@
 #include "host/class_image.h"
 #include "ovproc/base/work_area.h"
 #include "request/nesting_map.h"
-#include "request/upper_services.h"
 #include "runtime/buffer_counts.h"
 #include "runtime/memory_cache.h"
 
@@ -51,28 +50,6 @@ int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32
                             double* first, double* second) {
   return operation == 1 &&
          KN_IdPointMap_Find(params->request.ProgressImage->values, id, *first, *second);
-}
-
-void KN_Service_Region_Merge(const OvParamBlock* params, void* crossing, int64_t position) {
-  const auto& moved = *static_cast<const KN_TileCrossing*>(crossing);
-  if (moved.position == position) return;
-  if (!KN_RegionMerge_Move_Edge(*params->request.RegionMerge, moved, position))
-    throw KN_STATUS_NO_CROSSING;
-}
-
-int32_t KN_Service_Relate_Pair(const OvParamBlock* params, int32_t operation, int32_t layer,
-                               int32_t key) {
-  const OverlayControlData& request = params->request;
-  if (operation == 1)
-    KN_RelationSet_Report_Pair(request.RelationSet, layer, request.LayerType[layer - 1], key,
-                               request.RelatePointMode);
-  return 0;
-}
-
-int32_t KN_Service_Id_Lookup(const OvParamBlock* params, int32_t id, int32_t* first,
-                             int32_t* second) {
-  auto& store = *static_cast<KN_TileOutputStore*>(params->request.IdMap);
-  return KN_TileOutputStore_Find_Piece(store, id, *first, *second) ? 0 : OV_NO_SUCH_PIECE;
 }
 
 void KN_Service_Add_Run_Stats(void* statistics, const OvWorkArea* work) {

@@ -28,17 +28,5 @@ void KN_Service_Point_Id(const OvParamBlock* params, const OvCoordConversion* mo
 int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32_t id,
                             double* first, double* second);
 
-// Moves a crossing of a tile border (KN_TileCrossing) to another position. Throws KN_STATUS 207
-// when the region merge does not hold it.
-void KN_Service_Region_Merge(const OvParamBlock* params, void* crossing, int64_t position);
-
-// Tells the relation set that a feature owns a piece of the run's result (operation 1).
-int32_t KN_Service_Relate_Pair(const OvParamBlock* params, int32_t operation, int32_t layer,
-                               int32_t key);
-
-// The values at both ends of a piece that a tile stored; 289 for no such piece.
-int32_t KN_Service_Id_Lookup(const OvParamBlock* params, int32_t id, int32_t* first,
-                             int32_t* second);
-
 // Adds what a buffer run counted to a KN_BufferCounts.
 void KN_Service_Add_Run_Stats(void* statistics, const OvWorkArea* work);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <string>
 
+#include "glenvor/shapes.h"
 #include "host/graph.h"
 #include "ovproc/base/class_list.h"
 #include "ovproc/base/param_block.h"
@@ -17,7 +18,7 @@ using C = OverlayControlData;
 // ---- What the table says of a set-up
 
 struct Layer {
-  enum Source { none, image, earlier_run, coverage };
+  enum Source { none, image, earlier_run, earlier_faces, coverage };
 
   Source source = none;
   int32_t kind = 0;  // of the table or result, a KN_FTYPE
@@ -44,6 +45,9 @@ constexpr Layer splitting(Layer layer) {
 }
 constexpr Layer result(KN_FTYPE kind, OvKind read_as) {
   return {Layer::earlier_run, kind, read_as};
+}
+constexpr Layer faces() {
+  return {Layer::earlier_faces, KN_FTYPE_AREA, OvKind::area};
 }
 
 // The selection expression: a text, one for each number of layers, or one for each type of overlay.
@@ -110,9 +114,6 @@ struct Setup {
 
 // ---- The table
 
-constexpr int32_t kLabelsOfLines = 25;
-constexpr int32_t kSimplifyAsLines = 2;
-
 constexpr const char* kAnyLayer[] = {"{SEL 1}", "{SEL 1; SEL 2; OR}",
                                      "{SEL 1; SEL 2; OR; SEL 3; OR}"};
 constexpr const char* kAnyButSecond[] = {"{SEL 1}", "{SEL 1; SEL 2; OR}", "{SEL 1; SEL 3; OR}"};
@@ -129,12 +130,14 @@ constexpr OperationCode kAreasNonPlanar = {OV_OP_OVERLAY_NONPLANAR,
 constexpr OperationCode kLinesPlanar = {OV_OP_OVERLAY, {KN_OPTION_CLIP, OV_OP_CLIP_LINES}};
 constexpr OperationCode kLinesNonPlanar = {OV_OP_OVERLAY_NONPLANAR,
                                            {KN_OPTION_CLIP, OV_OP_CLIP_LINES_NONPLANAR}};
-constexpr OperationCode kSplit = {OV_OP_SPLIT, {kLabelsOfLines, OV_OP_SPLIT_WITH_GAPS}};
+constexpr OperationCode kSplit = {OV_OP_SPLIT, {KN_OPTION_LOOSE_ENDS, OV_OP_SPLIT_WITH_GAPS}};
 
 constexpr Setting kChunk = {&C::ChunkRun, 1}, kTileRun = {&C::TileRun, 1};
 constexpr Setting kPreOverlay = {&C::PreOverlay, 1};
 constexpr Setting kRefineGrid = {&C::CrackRetryMode, 2};
 constexpr Setting kNoNodes = {&C::NodeRefsOutput, 0};
+constexpr Setting kNoArcs = {&C::ArcRefsOutput, 0};
+constexpr Setting kJoinsLines = {&C::ProcessorSwitch1, 1};
 constexpr Setting kQuiet = {&C::LogSwitch, 0};
 constexpr Setting kBorders = {&C::TileBoundaryRefs, 1};
 
@@ -147,12 +150,39 @@ constexpr Setup second_pass(int32_t traits, Setting setting = {}) {
           {setting}};
 }
 
+constexpr Setup clip_on_same_grid(Layer clipped, OvOpCode code) {
+  return {{clipped, areas(2)}, kBoth, code, kNoTolerance, {kTileRun, {&C::TileFieldB, 1}}};
+}
+
 constexpr Setup validation_step(int32_t mode, OvOpCode code, Layer points) {
   return {{result(KN_FTYPE_AREA, OvKind::area), result(KN_FTYPE_LINE, OvKind::line), points},
           kAnyLayer,
           code,
           kHeldOnly | kDefaultPreference | kNoTolerance | kRules,
           {{&C::ValidationMode, mode}}};
+}
+
+// The window has no weight: it gives way to the errors.
+constexpr Layer kErrorWindow{Layer::image, KN_FTYPE_AREA, OvKind::area, 2, 0};
+constexpr int32_t kOfErrors = kToleranceOfIdentity | kDefaultPreference;
+
+constexpr Setup merge_errors(KN_FTYPE kind, OvKind read_as, const char* selection, OvOpCode code) {
+  return {{{Layer::image, kind, read_as}, {Layer::image, kind, read_as, 2}, kErrorWindow},
+          selection,
+          code,
+          kOfErrors};
+}
+
+constexpr Setup match_errors(KN_FTYPE kind, Layer merged, OvOpCode code) {
+  return {{{Layer::image, kind, merged.read_as}, merged}, kEither, code, kOfErrors};
+}
+
+constexpr Setup buffer_overlay(const char* selection, int32_t traits = 0) {
+  return {{areas(), areas(2)}, selection, OV_OP_OVERLAY, traits, {kQuiet}};
+}
+
+constexpr Setup pair_test(KN_FTYPE table) {
+  return {{{Layer::image, table, OvKind::line}}, kOne, OV_OP_LINES_LINES, kNoTolerance};
 }
 
 constexpr Setup setup_of(KN_Setup setup) {
@@ -183,25 +213,74 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Integrate_Tiled_Pass2:
       return second_pass(0, kTileRun);
 
+    case Integrate_Tiled_Clip_Areas:
+      return {{areas(), areas(2)},
+              "{SEL 1; SEL 2; AND; IDL 2}",
+              OV_OP_CLIP_AREAS_NONPLANAR,
+              kNoTolerance,
+              {kTileRun, kPreOverlay}};
+    case Integrate_Tiled_Clip_Lines:
+      return clip_on_same_grid(lines(), OV_OP_CLIP_LINES_NONPLANAR);
+    case Integrate_Tiled_Clip_Split_Lines:
+      return clip_on_same_grid(lines(), OV_OP_CLIP_SPLIT_LINES);
+    case Integrate_Tiled_Clip_Points:
+      return clip_on_same_grid(points(), OV_OP_POINTS_AREAS_NONPLANAR);
+
+    case Graph_Arcs:
+      return {{lines()}, kOne, OV_OP_ARCS};
+    case Graph_Arcs_With_Sides:
+      return {{lines(), areas()}, kEither, OV_OP_ARCS_WITH_SIDES};
+    case Graph_Arcs_With_Sides_Chunked:
+      return {{lines(), areas()}, kEither, OV_OP_ARCS_WITH_SIDES, kTileOverload};
+    case Graph_Elements:
+      return {{lines(), areas(), points()}, kAnyLayer, OV_OP_ELEMENTS};
+
+    case Lines_From_Lines:
+      return {{lines()}, kOne, OV_OP_ARCS, 0, {kJoinsLines}};
+    case Lines_From_Areas:
+      return {{outlines()}, kOne, OV_OP_ARCS, 0, {kJoinsLines}};
     case Lines_Create:
       return {{lines()}, kOne, OV_OP_INTEGRATE};
     case Buffer_Lines_OneSided:
       return {{lines()}, {}, OV_OP_INTEGRATE, kDefaultPreference};
     case Shape_Simplify:
-      return {{lines()}, kOne, {OV_OP_SELECT, {kSimplifyAsLines, OV_OP_ARCS}}};
+      return {{lines()}, kOne, {OV_OP_SELECT, {KN_STYPE_PLANAR_LINES, OV_OP_ARCS}}};
+    case Shape_Faces:
+      return {{lines()}, kOne, OV_OP_POLYGONIZE};
+    case Shape_Color_Map:
+      return {{lines()}, kOne, OV_OP_COLOR_MAP};
+    case Shape_Level_Strip:
+      return {{faces()}, "{SEL 1; XDL 1}", OV_OP_DISSOLVE_GROUP};
+    case Shape_Level_Keep:
+      return {{faces()}, kDissolve, OV_OP_DISSOLVE_GROUP};
     case Copy_Lines:
       return {{lines()}, kOne, OV_OP_COPY_LINES, kDefaultPreference};
     case Areas_Self_Planar:
       return {{areas()}, kOne, OV_OP_OVERLAY};
     case Areas_Self_NonPlanar:
       return {{areas()}, kOne, OV_OP_OVERLAY_NONPLANAR};
+    case Generate_Lines:
+      return {{areas()}, {}, OV_OP_GENERATE_LINES, kDefaultPreference};
+    case Generate_Points:
+      return {{areas()}, {}, OV_OP_GENERATE_POINTS, kDefaultPreference};
+
+    case Test_Line_Self:
+      return {{lines()}, kOne, OV_OP_ARCS, kNoTolerance};
+    case Test_Line_Error_Pair:
+      return pair_test(KN_FTYPE_LINE_ERROR);
+    case Test_Area_Error_Pair:
+      return pair_test(KN_FTYPE_AREA_ERROR);
 
     case Area_Relate_Area:
       return {{areas(), areas(2)}, kEither, OV_OP_RELATE};
     case Point_Relate_Area:
       return {{points(), areas(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Points_Relate_Area:
-      return {{points(), areas(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 2}}};
+      return {{points(), areas(2)},
+              kEither,
+              OV_OP_RELATE,
+              0,
+              {kNoNodes, {&C::RelatePointMode, OV_POINT_REFS_BY_SOURCE}}};
     case Line_Relate_Area:
       return {{lines(), areas(2)}, kEitherLine, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Relate_Line:
@@ -210,12 +289,19 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Point_Relate_Line:
       return {{points(), lines(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Line_Points_Relate_Line:
-      return {{points(), lines(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+      return {{points(), lines(2)},
+              kEither,
+              OV_OP_RELATE,
+              0,
+              {kNoNodes, {&C::RelatePointMode, OV_POINTS_BY_SOURCE}}};
     case Point_Relate_Point:
       return {{points(), points(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes}};
     case Point_Parts_Relate:
-      return {
-          {points(), points(2)}, kEither, OV_OP_RELATE, 0, {kNoNodes, {&C::RelatePointMode, 1}}};
+      return {{points(), points(2)},
+              kEither,
+              OV_OP_RELATE,
+              0,
+              {kNoNodes, {&C::RelatePointMode, OV_POINTS_BY_SOURCE}}};
 
     case Polygons_Create_From_Area:
       return {{areas(), areas(2)}, Overlay::areas, OV_OP_SELECT};
@@ -237,6 +323,14 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{outlines()}, kOne, OV_OP_AREAS_FROM_LINES, kToleranceOfContext, {kQuiet}};
     case Labeled_Polygons_Split:
       return {{areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", kSplit};
+    case Area_Split:
+      return {{areas(), lines()}, kOne, OV_OP_SPLIT_AREA, 0, {kNoArcs}};
+    case Areas_From_Lines:
+      return {{lines()}, kOne, OV_OP_AREAS_FROM_LINES, 0, {kNoArcs}};
+    case Labeled_Areas_From_Lines:
+      return {{lines(), points()}, "{SEL 1; IDL 2;}", OV_OP_AREAS_FROM_LINES, 0, {kNoArcs}};
+    case Labeled_Areas_Update:
+      return {{areas(), points(2)}, kEither, OV_OP_INTEGRATE};
     case Labeled_Areas_From_Lines_Tiled:
       return {{lines(), points(), areas(2)},
               "{SEL 1; SEL 3; AND; IDL 2}",
@@ -272,8 +366,17 @@ constexpr Setup setup_of(KN_Setup setup) {
               {kTileRun}};
     case Areas_NoGaps:
       return {{areas()}, kOne, OV_OP_GAPS, 0, {{&C::NoGaps, 1}}};
+    case Chunk_Mask:
+      return {{areas(), areas(2)}, "{SEL 1; IDL 1; SEL 2; NOT}", OV_OP_OVERLAY};
+    case Chunk_Carry:
+      return {{areas(), areas(2)}, "{SEL 1; SEL 2; NOT; AND}", OV_OP_CARRY};
     case Areas_Subdivide:
       return {{areas(), areas(2)}, kBoth, OV_OP_OVERLAY, kLendsStorage};
+    case Areas_Subdivide_Tile:
+      return {{areas(), areas(2)},
+              "{SEL 1; SEL 2; AND; IDL 1}",
+              OV_OP_OVERLAY,
+              kLendsStorage | kToleranceOfContext};
     case Areas_Clip_Areas_Batched:
       return {{areas(), areas(2)}, kBoth, OV_OP_CLIP_AREAS_NONPLANAR, 0, {kPreOverlay}};
     case Lines_Clip_Areas_Batched:
@@ -286,8 +389,24 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{lines(), areas(2)}, Overlay::lines, kLinesPlanar};
     case Lines_Overlay_Areas_NonPlanar:
       return {{lines(), areas(2)}, Overlay::lines, kLinesNonPlanar};
+    case Lines_Overlay_Lines_Planar:
+      return {{lines(), lines(2)}, Overlay::without_areas, OV_OP_LINES_LINES};
+    case Lines_Overlay_Lines_NonPlanar:
+      return {{lines(), lines(2)}, Overlay::without_areas, OV_OP_LINES_LINES_NONPLANAR};
+    case Points_Overlay_Areas_Planar:
+      return {{points(), areas(2)}, Overlay::without_areas, OV_OP_POINTS_AREAS};
+    case Points_Overlay_Areas_NonPlanar:
+      return {{points(), areas(2)}, Overlay::without_areas, OV_OP_POINTS_AREAS_NONPLANAR};
     case Points_Overlay_Lines_Planar:
       return {{points(), lines(2)}, Overlay::without_areas, OV_OP_POINTS_LINES};
+    case Points_Overlay_Lines_NonPlanar:
+      return {{points(), lines(2)}, Overlay::without_areas, OV_OP_POINTS_LINES_NONPLANAR};
+    case Points_Overlay_3DPathLines_NonPlanar:
+      return {{points(), lines(2)}, Overlay::without_areas, OV_OP_POINTS_PATHS_NONPLANAR};
+    case Points_Overlay_Points_Planar:
+      return {{points(), points(2)}, Overlay::without_areas, OV_OP_POINTS_POINTS};
+    case Points_Overlay_Points_NonPlanar:
+      return {{points(), points(2)}, Overlay::without_areas, OV_OP_POINTS_POINTS_NONPLANAR};
     case Lines_Overlay_Areas_Planar_Tiled:
       return {{lines(), areas(2), areas(3)},
               Overlay::lines_in_tile,
@@ -342,6 +461,12 @@ constexpr Setup setup_of(KN_Setup setup) {
               OV_OP_POINTS_LINES,
               0,
               {kTileRun}};
+    case Points_Overlay_Lines_NonPlanar_Tiled:
+      return {{points(), lines(2), areas(3)},
+              Overlay::without_areas,
+              OV_OP_POINTS_LINES_NONPLANAR,
+              0,
+              {kTileRun}};
     case Points_Overlay_3DPathLines_NonPlanar_Tiled:
       return {{points(), lines(2), areas(3)},
               Overlay::without_areas,
@@ -361,27 +486,48 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Validate_Second_Phase_Step3:
       return validation_step(3, OV_OP_VALIDATE_LINES_IN_AREAS,
                              result(KN_FTYPE_LINE, OvKind::point));
+    case Validate_Area_Merge:
+      return merge_errors(KN_FTYPE_AREA_ERROR, OvKind::area,
+                          "{SEL 1; SEL 3; NOT; AND; SEL 2; SEL 3; AND; OR}",
+                          OV_OP_MERGE_AREA_ERRORS);
+    case Validate_Line_Merge:
+      return merge_errors(KN_FTYPE_LINE_ERROR, OvKind::line,
+                          "{SEL 1; SEL 3; NOT; AND; SEL 2; SEL 3; AND; OR; XDL 1;}",
+                          OV_OP_MERGE_LINE_ERRORS);
+    case Validate_Point_Merge:
+      return merge_errors(KN_FTYPE_POINT_ERROR, OvKind::point, kAnyLayer[2],
+                          OV_OP_MERGE_POINT_ERRORS);
+    case Validate_Whole_Area_Merge:
+      return {{{Layer::image, KN_FTYPE_AREA_ERROR, OvKind::area, 2}, kErrorWindow},
+              kOne,
+              OV_OP_MERGE_WHOLE_AREA_ERRORS,
+              kOfErrors};
     case Validate_Area_Identity:
-      return {
-          {{Layer::image, KN_FTYPE_AREA_ERROR, OvKind::area}, result(KN_FTYPE_AREA, OvKind::area)},
-          kEither,
-          OV_OP_MATCH_AREA_ERRORS,
-          kToleranceOfIdentity | kDefaultPreference};
+      return match_errors(KN_FTYPE_AREA_ERROR, result(KN_FTYPE_AREA, OvKind::area),
+                          OV_OP_MATCH_AREA_ERRORS);
+    case Validate_Line_Identity:
+      return match_errors(KN_FTYPE_LINE_ERROR, result(KN_FTYPE_LINE, OvKind::line),
+                          OV_OP_MATCH_LINE_ERRORS);
+    case Validate_Point_Identity:
+      return match_errors(KN_FTYPE_POINT_ERROR, result(KN_FTYPE_POINT, OvKind::point),
+                          OV_OP_MATCH_POINT_ERRORS);
 
-    case Areas_Dissolve_Tile:
-      return {{areas(), areas(2)},
-              "{SEL 1; SEL 2; AND; IDL 1}",
-              OV_OP_OVERLAY,
-              kTile | kLendsStorage | kToleranceOfContext,
-              {kTileRun, kBorders, {&C::TileLayer, 2}}};
+    case Areas_Dissolve_In_Tile:
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kLendsStorage | kToleranceOfContext};
     case Areas_Clip_Tile:
       return {{areas(), areas(2)},
               kBoth,
               OV_OP_OVERLAY,
               kTile | kLendsStorage,
               {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 2}}};
+    case Areas_Dissolve_Into_Feature:
+      return {{areas()}, kDissolve, OV_OP_OVERLAY};
+    case Areas_Dissolve_FeatureCache:
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, 0, {kRefineGrid}};
     case Areas_Dissolve_Batch:
       return {{areas()}, kDissolve, OV_OP_DISSOLVE, kLendsStorage};
+    case Areas_Dissolve_Planar:
+      return {{areas()}, kDissolve, OV_OP_CHUNK_MASK};
     case Area_Tile_Dissolve:
       return {{areas()}, kDissolve, OV_OP_UNITE, kLendsStorage};
     case Area_Seam_Dissolve:
@@ -392,9 +538,13 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{lines()}, kOne, OV_OP_LINE_SEAMS_NONPLANAR};
     case Point_Seam_Dissolve_Planar:
       return {{points()}, kOne, OV_OP_POINTS_POINTS};
+    case Point_Seam_Dissolve_NonPlanar:
+      return {{points()}, kOne, OV_OP_POINTS_POINTS_NONPLANAR};
 
     case Buffer_Final_Dissolve:
       return {{areas()}, kDissolve, OV_OP_OVERLAY, kToleranceOfZone, {kQuiet}};
+    case Buffer_Band_Dissolve:
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, kToleranceOfContext, {kQuiet}};
     case Buffer_Group_Dissolve:
       return {{areas()}, kDissolve, OV_OP_DISSOLVE, kNoTolerance, {kQuiet}};
     case Buffer_Dissolve:
@@ -417,6 +567,20 @@ constexpr Setup setup_of(KN_Setup setup) {
               {OV_OP_BUFFER_AREAS_NONPLANAR, {KN_OPTION_PLANAR, OV_OP_BUFFER_AREAS}},
               kDefaultPreference,
               {kQuiet}};
+    case Buffer_Points_Raw:
+      return {{points()}, kOne, OV_OP_BUFFER_POINTS, kDefaultPreference, {kQuiet}};
+    case Buffer_Area_Grow:
+      return buffer_overlay("{SEL 1; SEL 2; OR; IDL 1; IDL 2}");
+    case Buffer_Area_Shrink:
+      return buffer_overlay("{SEL 1; SEL 2; NOT; AND}");
+    case Buffer_Area_Outer_Band:
+      return buffer_overlay("{SEL 2; SEL 1; NOT; AND; IDL 1; IDL 2}");
+    case Buffer_Area_Inner_Band:
+      return buffer_overlay("{SEL 1; SEL 2; AND; IDL 1; IDL 2}");
+    case Buffer_Erase_Grown:
+      return buffer_overlay("{SEL 1; SEL 2; NOT; AND; IDL 1}", kToleranceOfContext);
+    case Buffer_Erase_Shrunk:
+      return buffer_overlay("{SEL 2; SEL 1; NOT; AND; IDL 2}", kToleranceOfContext);
 
     case Build_Coverage:
       return {{areas(), lines(), points()},
@@ -511,6 +675,9 @@ void add_layer(C& c, const Layer& layer, const KN_SetupInput& input) {
     case Layer::earlier_run:
       std::snprintf(source, sizeof source, "%s%s", input.root, result_suffix(layer.kind));
       break;
+    case Layer::earlier_faces:
+      std::snprintf(source, sizeof source, "%s.poly", input.root);
+      break;
     case Layer::coverage:
       std::snprintf(source, sizeof source, "%s.cov", input.root);
       c.LayerType[n] = input.option;
@@ -552,7 +719,7 @@ void add_layers(C& c, const Setup& setup, const KN_SetupInput& input) {
 // ---- The rest
 
 double tolerance_of(const KN_OverlayRequest& request, int32_t traits, double of_graph) {
-  const KN_ContextValidation& context = request.context->validation;
+  const KN_ContextBuffer& context = request.context->buffer;
   if (traits & kNoTolerance) return 0;
   if (traits & kToleranceOfContext && context.tolerance_override >= 0)
     return context.tolerance_override;
@@ -627,12 +794,4 @@ void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup which, const KN_Setup
 
   name_results(request);
   if (c.CoverageOutput) std::snprintf(c.OutputRoot, KN_NAME_SIZE, "%s", input.root);
-}
-
-void KN_Request_Set_OutputRoot_From_Image(KN_OverlayRequest& request, const KN_ClassImage& image,
-                                          int32_t kind) {
-  if (kind < KN_FTYPE_AREA || kind > KN_FTYPE_POINT) return;
-  const std::string& table = image.kind(kind).geometry.name;
-  std::snprintf(request.control.OutputRoot, KN_NAME_SIZE, "%s",
-                table.substr(0, table.find('.')).c_str());
 }

@@ -26,13 +26,38 @@ enum class KN_Setup {
   Integrate_Chunked_Pass2,
   Integrate_Tiled_Pass2,
 
+  // What a tile has integrated, cut at its border.
+  Integrate_Tiled_Clip_Areas,        // A, A for the tile
+  Integrate_Tiled_Clip_Lines,        // L, A for the tile
+  Integrate_Tiled_Clip_Split_Lines,  // the same
+  Integrate_Tiled_Clip_Points,       // P, A for the tile
+
+  // The elements of a graph.
+  Graph_Arcs,                     // L
+  Graph_Arcs_With_Sides,          // L and A
+  Graph_Arcs_With_Sides_Chunked,  // the same, on a tile
+  Graph_Elements,                 // E
+
   // One class by itself.
+  Lines_From_Lines,       // L
+  Lines_From_Areas,       // A
   Lines_Create,           // L
   Buffer_Lines_OneSided,  // L
   Shape_Simplify,         // L; option: kind
+  Shape_Faces,            // L
+  Shape_Color_Map,        // L; NestingMap
+  Shape_Level_Strip,      // L, earlier root with the faces; ProcessorOption: their level
+  Shape_Level_Keep,       // the same
   Copy_Lines,             // L
   Areas_Self_Planar,      // A
   Areas_Self_NonPlanar,   // A
+  Generate_Lines,         // A, of which only the extent counts
+  Generate_Points,
+
+  // Questions about two records of one table.
+  Test_Line_Self,        // L, all records
+  Test_Line_Error_Pair,  // errors of lines
+  Test_Area_Error_Pair,  // errors of areas
 
   // Relations between two classes, with RelationSet.
   Area_Relate_Area,
@@ -48,11 +73,15 @@ enum class KN_Setup {
 
   // Splitting areas, and making them from lines.
   Polygons_Create_From_Area,         // A, A for the new area; option: update or union
-  Polygons_Split,                    // A, L; option: 25 or not
+  Polygons_Split,                    // A, L; option: loose ends or not
   Polygons_Split_OneSided,           // L, A; option: side; ends
   Polygons_Split_OneSided_By_Areas,  // A for the outlines that split, A; option: side; ends
   Buffer_Areas_From_Lines,           // A
-  Labeled_Polygons_Split,            // A and P, L; option: 25 or not
+  Labeled_Polygons_Split,            // A and P, L; option: loose ends or not
+  Area_Split,                        // A and L; NestingMap
+  Areas_From_Lines,                  // L
+  Labeled_Areas_From_Lines,          // L and P
+  Labeled_Areas_Update,              // A, P
   Labeled_Areas_From_Lines_Tiled,    // L and P, A for the tile
   Areas_Auto_Complete,               // A, L
 
@@ -64,12 +93,23 @@ enum class KN_Setup {
   Areas_Overlay_Planar_Tiled,  // gaps
   Areas_Overlay_NonPlanar_Tiled,
   Areas_NoGaps,                // A
+  Chunk_Mask,                  // A for what a chunk has loaded, A for the chunk
+  Chunk_Carry,                 // A for the ground of a chunk's run, A for what others write of it
   Areas_Subdivide,             // A, A for the cells
+  Areas_Subdivide_Tile,        // A, A for the tile
   Areas_Clip_Areas_Batched,    // A, A
   Lines_Clip_Areas_Batched,    // L, A
   Lines_Overlay_Areas_Planar,  // L, A
   Lines_Overlay_Areas_NonPlanar,
+  Lines_Overlay_Lines_Planar,     // L, L; NoLineResults, NoPointResults
+  Lines_Overlay_Lines_NonPlanar,  // the same
+  Points_Overlay_Areas_Planar,    // P, A
+  Points_Overlay_Areas_NonPlanar,
   Points_Overlay_Lines_Planar,  // P, L
+  Points_Overlay_Lines_NonPlanar,
+  Points_Overlay_3DPathLines_NonPlanar,  // NoLineResults, NoPointResults
+  Points_Overlay_Points_Planar,          // P, P
+  Points_Overlay_Points_NonPlanar,
   Lines_Overlay_Areas_Planar_Tiled,
   Lines_Overlay_Areas_NonPlanar_Tiled,
   Lines_Overlay_Lines_Planar_Tiled,     // NoLineResults, NoPointResults
@@ -79,6 +119,7 @@ enum class KN_Setup {
   Points_Overlay_Areas_NonPlanar_Tiled_SEQ,
   Points_Overlay_Areas_NonPlanar_Tiled_PRL,
   Points_Overlay_Lines_Planar_Tiled,
+  Points_Overlay_Lines_NonPlanar_Tiled,
   Points_Overlay_3DPathLines_NonPlanar_Tiled,  // NoLineResults, NoPointResults
 
   // Validations, with ValidateSwitch1 to 3. The steps read the results of the first run.
@@ -86,26 +127,46 @@ enum class KN_Setup {
   Validate_Second_Phase_Step1,  // E, earlier root; rules
   Validate_Second_Phase_Step2,
   Validate_Second_Phase_Step3,
-  Validate_Area_Identity,  // E, earlier root
+
+  // Errors: the known ones, and those found with their window. Identities read what was merged.
+  Validate_Area_Merge,
+  Validate_Line_Merge,
+  Validate_Point_Merge,
+  Validate_Whole_Area_Merge,
+  Validate_Area_Identity,  // the known errors, earlier root
+  Validate_Line_Identity,
+  Validate_Point_Identity,
 
   // Dissolves, also of what tiles have cut.
-  Areas_Dissolve_Tile,   // A, A for the tile
-  Areas_Clip_Tile,       // A, A for the tile
-  Areas_Dissolve_Batch,  // A
+  Areas_Dissolve_In_Tile,       // A, which the tile does not confine
+  Areas_Clip_Tile,              // A, A for the tile
+  Areas_Dissolve_Into_Feature,  // A
+  Areas_Dissolve_FeatureCache,  // A
+  Areas_Dissolve_Batch,         // A
+  Areas_Dissolve_Planar,        // A that do not overlap
   Area_Tile_Dissolve,
   Area_Seam_Dissolve,
   Line_Seam_Dissolve_Planar,
   Line_Seam_Dissolve_NonPlanar,
   Point_Seam_Dissolve_Planar,
+  Point_Seam_Dissolve_NonPlanar,
 
   // Buffers.
   Buffer_Final_Dissolve,  // A
+  Buffer_Band_Dissolve,   // A that tracks have made; UFGridOverload
   Buffer_Group_Dissolve,  // A
   Buffer_Dissolve,        // A; BufferDistanceSet, BufferDistance, UFGridOverload
   Buffer_Raw_Dissolve,    // the same
   Buffer_Lines_Raw,       // L; option: planarity; SkipDelooping, GeodesicDeloopSwitch, and
                           // SharedPointTable or CounterData, TrackPointTables and TrackNumber
   Buffer_Areas_Raw,       // A; option: planarity; SkipDelooping, GeodesicDeloopSwitch
+  Buffer_Points_Raw,      // P
+  Buffer_Area_Grow,       // A of one feature, A for the band along its boundary
+  Buffer_Area_Shrink,
+  Buffer_Area_Outer_Band,
+  Buffer_Area_Inner_Band,
+  Buffer_Erase_Grown,  // A for all buffers, A for the areas that they were made of
+  Buffer_Erase_Shrunk,
 
   // Coverages. The root is the coverage's name.
   Build_Coverage,        // E; CoverageArcTable, CoverageNodeTable
@@ -133,7 +194,3 @@ struct KN_SetupInput {
 // Throws KN_STATUS 102 for more than 50 types of rules in a row, and 133 when a rule for lines or
 // areas names a class of points.
 void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup setup, const KN_SetupInput& input);
-
-// Lets a result writer read the image's own table of a kind (7, 8 or 9) as if it were a result.
-void KN_Request_Set_OutputRoot_From_Image(KN_OverlayRequest& request, const KN_ClassImage& image,
-                                          int32_t kind);

@@ -4,6 +4,13 @@
 
 #include "request/result_writer.h"
 
+// What a whole feature of areas, lines or points is made as.
+constexpr KN_SHAPE_KIND KN_Shape_Kind_Of(int32_t kind) {
+  return kind == KN_FTYPE_AREA   ? KN_SHAPE_POLYGON
+         : kind == KN_FTYPE_LINE ? KN_SHAPE_POLYLINE
+                                 : KN_SHAPE_MULTIPOINT;
+}
+
 // Gives the output feature its shape. Z, M and identifiers that the assembly lacks are written as
 // missing. A point takes the first vertex; KN_STATUS 20 without one.
 void KN_ResultWriter_Make_Shape(KN_ResultWriter& writer, KN_SHAPE_KIND kind, bool has_z, bool has_m,

@@ -96,6 +96,13 @@ bool pick(const KN_VertexAttrStore& store, const Column& column, Entries entries
   return found;
 }
 
+template <class Wanted>
+bool has_entry(const KN_VertexAttrStore& store, Entries entries, Wanted wanted) {
+  for (int32_t i = entries.begin; i < entries.end; ++i)
+    if (wanted(*store.entry(i))) return true;
+  return false;
+}
+
 double ranked_mean(const KN_VertexAttrStore& store, const GridColumn& column, Entries entries) {
   double sum = 0;
   int32_t count = 0, best_rank = 0;
@@ -159,7 +166,14 @@ void read_column(const KN_VertexAttrStore& store, const Column& column, Rule rul
     case Rule::minimum:
       return fill_by(any, std::less<Value>());
     case Rule::source:
-      return fill_by(of_source, unless_first_counts);
+      return fill(store, reading.spread, out, [&](Entries entries) {
+        Value value = Column::kMissing;
+        if (reading.methods.outruns_source && !has_entry(store, entries, of_source))
+          pick(store, column, entries, any, unless_first_counts, value);
+        else
+          pick(store, column, entries, of_source, unless_first_counts, value);
+        return value;
+      });
     case Rule::none:
       return fill(store, reading.spread, out, [](Entries) { return Column::kMissing; });
     case Rule::own:

@@ -14,6 +14,10 @@
 
 struct KN_VertexMethods {
   int32_t z = 0, m = 0, ids = 0;
+
+  // The feature goes on beyond the end of its source. Under KN_ADJUST_SOURCE, a vertex that is not
+  // the source's takes what another has there.
+  bool outruns_source = false;
 };
 
 // The feature's source where it has a single one. Layer 0 stands for any layer.

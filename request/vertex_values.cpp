@@ -2,7 +2,6 @@
 
 #include "host/graph.h"
 #include "ovproc/base/class_list.h"
-#include "runtime/locks.h"
 
 namespace {
 
@@ -88,7 +87,6 @@ int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
 int32_t KN_ResultWriter_Get_Source_Rank(const KN_ResultWriter& writer, KN_SourceFeature source) {
   if (source.number == 0 || source.layer == kOutsideLayer) return 1;
   if (!has_layer(writer, source.layer)) throw KN_STATUS_SOURCE_LAYER;
-  const KN_LockGuard guard(KN_WriterPartLock);
   const OverlayControlData& control = writer.request->control;
   const int32_t kind = kind_of_layer(control.LayerType[source.layer - 1]);
   const KN_ClassImage* image = control.LayerImage[source.layer - 1];

@@ -114,6 +114,14 @@ bool keep(Header* header) {
   return false;
 }
 
+// Only to be compared with: another thread may free it.
+const Region* oldest_region() {
+  const std::lock_guard lock(region_lock);
+  const Region* region = regions;
+  while (region && region->next) region = region->next;
+  return region;
+}
+
 }  // namespace
 
 void* KN_Block_Alloc(std::size_t size) {
@@ -148,4 +156,12 @@ int32_t KN_BlockCache_Purge() {
     }
   }
   return purged;
+}
+
+void KN_BlockCache_Trim() {
+  const Region* spared = oldest_region();
+  for (std::atomic<Header*>& slot : slots) {
+    Header* header = slot.exchange(nullptr, std::memory_order_acquire);
+    if (header && !(header->region == spared && keep(header))) give_back(header);
+  }
 }

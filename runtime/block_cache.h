@@ -14,6 +14,10 @@ void KN_Block_Free(void* block);
 // Gives every cached block back to the system and answers how many there were.
 int32_t KN_BlockCache_Purge();
 
+// A cached block holds on to the 32 MB that it was cut from. This gives back all but those of one
+// such region, for when a large piece of work is over.
+void KN_BlockCache_Trim();
+
 struct KN_BlockDeleter {
   template <class T>
   void operator()(T* record) const {

@@ -27,3 +27,14 @@ struct KN_BufferCounts {
     return *this;
   }
 };
+
+// What the buffer operations count for the engine log. It adds up over those of one context.
+struct KN_BufferRunStats {
+  int32_t input_holes = 0, scrubbed_by_rectangle = 0, scrubbed_by_width = 0;
+  int32_t output_holes = 0;  // scrubbed in the last zone pass
+  int32_t widow_peaks = 0, stretches = 0;
+  bool checks_widow_peaks = false, checks_output_holes = false;
+  int32_t buffer_dissolves = 0, group_dissolves = 0, final_dissolves = 0;
+  int32_t input_features = 0, input_parts = 0, buffer_features = 0, buffer_parts = 0;
+  int32_t self_intersecting = 0;
+};

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <exception>
 
+#include "runtime/channel_memory.h"
 #include "runtime/context.h"
 #include "runtime/log.h"
-#include "runtime/temp_folder.h"
 
 namespace {
 
@@ -24,7 +24,8 @@ int32_t slot_that_holds(const KN_ContextChannels& channels, const KN_ChannelCach
              : static_cast<int32_t>(found - std::begin(channels.slots)) + 1;
 }
 
-KN_Channel* find_channel(KN_ChannelCache& cache, int32_t number) {
+template <class Cache>
+auto* find_channel(Cache& cache, int32_t number) {
   const bool exists = number >= 1 && number <= std::ssize(cache.channels);
   return exists ? &cache.channels[number - 1] : nullptr;
 }
@@ -44,14 +45,6 @@ void append_record(KN_Channel& channel, int64_t number, KN_ChannelRecord record)
   channel.records.push_back(record);
 }
 
-std::unique_ptr<KN_SpillFile> make_spill_file() {
-  FILE* file = nullptr;
-  const int result = KN_TempDir_Open_Temp_File(file);
-  if (result == kTempNoFolder) throw KN_STATUS_NO_TEMPORARY_FOLDER;
-  if (result != kTempFound) throw KN_STATUS_NO_TEMPORARY_NAME;
-  return std::make_unique<KN_SpillFile>(file);
-}
-
 // Hands out room for a new record of the channel with that number.
 KN_ChannelRecord place_record(KN_ChannelCache& cache, KN_Channel& channel, int32_t number,
                               int32_t words) {
@@ -60,7 +53,7 @@ KN_ChannelRecord place_record(KN_ChannelCache& cache, KN_Channel& channel, int32
     cache.memory_used += words;
     return {start, words, kRecordInMemory};
   }
-  if (!channel.spill) channel.spill = make_spill_file();
+  if (!channel.spill) channel.spill = KN_SpillFile::create();
   const int64_t start = channel.spill_words;
   channel.spill_words += words;
   return {start, words, number};
@@ -72,7 +65,7 @@ int32_t KN_ChannelCache_Create(KN_Context& context, int32_t slot) {
   KN_ChannelCache*& place = context.channels.slots[slot - 1];
   if (place) return -1;
   try {
-    place = new KN_ChannelCache;
+    place = new KN_ChannelCache{.memory = KN_ChannelMemory_Take()};
   } catch (const std::bad_alloc&) {
     return -1;
   }
@@ -100,6 +93,16 @@ int32_t KN_ChannelCache_Current_Slot(const KN_Context& context) {
   return current ? slot_that_holds(context.channels, current) : -1;
 }
 
+KN_ChannelCache KN_ChannelCache_View(KN_ChannelCache& viewed) {
+  KN_ChannelCache view{.memory = viewed.memory, .viewed = &viewed};
+  for (KN_Channel& channel : viewed.channels) {
+    std::unique_ptr<KN_SpillFile>& spill = view.channels.emplace_back().spill;
+    if (channel.spill) spill = channel.spill->view();
+    if (channel.spill && !spill) KN_Channel_Throw(failed(8));
+  }
+  return view;
+}
+
 int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name) {
   if (std::strlen(name) > kLongestName) return failed(1);
   try {
@@ -110,6 +113,11 @@ int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name) {
   } catch (const std::bad_alloc&) {
     return failed(1);
   }
+}
+
+void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel) {
+  cache.current = {0, -1, kRecordNowhere};
+  cache.channels[channel - 1] = {};
 }
 
 int32_t KN_Channel_Begin_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
@@ -170,7 +178,8 @@ int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,
 
 int32_t KN_Channel_Seek_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
                                int32_t& words) {
-  const KN_ChannelRecord* found = find_record(find_channel(cache, channel), record);
+  const KN_ChannelCache& home = cache.viewed ? *cache.viewed : cache;
+  const KN_ChannelRecord* found = find_record(find_channel(home, channel), record);
   if (!found) return -1;
   cache.current = *found;
   if (found->place == kRecordNowhere) return failed(9);

@@ -44,12 +44,18 @@ struct KN_ChannelCache {
   static constexpr int32_t kMemoryWords = 250000;
 
   KN_ChannelRecord current{0, -1, kRecordNowhere};
-  std::unique_ptr<int32_t[]> memory = std::make_unique_for_overwrite<int32_t[]>(kMemoryWords);
+  std::shared_ptr<int32_t[]> memory = std::make_unique_for_overwrite<int32_t[]>(kMemoryWords);
   int32_t memory_used = 0;  // words; never given back
   int32_t last_name = 0;
-  std::deque<KN_Channel> channels;
-  std::unordered_map<std::string, int32_t> channel_numbers;
+  std::deque<KN_Channel> channels = {};
+  std::unordered_map<std::string, int32_t> channel_numbers = {};
+  const KN_ChannelCache* viewed = nullptr;  // of a view: the cache that knows the records
 };
+
+// A cache in which a thread seeks and reads the records of another, with a current record and pages
+// of its own. The other outlives it and is not written meanwhile; views are made one at a time.
+// Throws the KN_STATUS of a failed write, and std::bad_alloc.
+KN_ChannelCache KN_ChannelCache_View(KN_ChannelCache& viewed);
 
 // Makes the cache of a slot (1 to 5) and makes it current. -1 when the slot is taken or there is no
 // memory.
@@ -66,6 +72,9 @@ inline int32_t KN_ChannelCache_Next_Name(KN_ChannelCache& cache) {
 
 // The number of the channel of that name, which is made when there is none; -1 on failure.
 int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name);
+
+// Forgets the records of a channel that is needed no more, and closes its spill file.
+void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel);
 
 // Makes a record current for writing: a new one, or an old one of the same length. Throws KN_STATUS
 // 255 or 254 when a spill file is needed and cannot be made.

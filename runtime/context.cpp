@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <utility>
+
+#include "runtime/open_records.h"
 
 namespace {
 
@@ -32,19 +35,26 @@ KN_Status set_method(void* context, int32_t KN_ContextSettings::*field, int32_t 
 
 KN_Context::KN_Context() {
   settings.params.extent = KN_EMPTY_MBR;
-  model.xy.scale = -1;
+  KN_Context_Forget_Grid(*this);
 }
 
 KN_Context::~KN_Context() {
-  if (free_run_settings) free_run_settings(run_settings);
+  for (const KN_Graph* graph : graphs) KN_OpenRecords_Remove(graph);
+  for (const KN_Class* cls : classes) KN_OpenRecords_Remove(cls);
+  KN_Context_Forget_Grid(*this);
+}
+
+void KN_Context_Forget_Grid(KN_Context& context) {
+  context.model = {};
+  context.model.xy.scale = -1;
+  if (context.run_settings) context.free_run_settings(std::exchange(context.run_settings, nullptr));
 }
 
 KN_Graph* KN_Context_Add_Graph(KN_Context& context) {
   auto graph = std::make_unique<KN_Graph>();
   graph->context = &context;
   graph->params.extent = KN_EMPTY_MBR;
-  KN_PtrList_Append(context.graphs, graph.get());
-  return graph.release();
+  return KN_OpenRecords_Append(context, context.graphs, std::move(graph));
 }
 
 void KN_Context_Set_Precision(void* context, KN_OPTION precision) {

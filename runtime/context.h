@@ -4,6 +4,8 @@
 // fields belongs to the part of the engine that its comment names; counters are reset by the
 // operations that use them, settings stay until they are set again.
 
+#include <atomic>
+
 #include "glenvor/callbacks.h"
 #include "glenvor/engine.h"
 #include "runtime/buffer_counts.h"
@@ -12,7 +14,8 @@
 
 struct KN_ChannelCache;
 struct KN_MemoryCache;
-struct knfeaturecache;
+struct KN_RelationCollector;
+struct OvGlobe;
 
 // Callback k in its plain and its _Ex form.
 struct KN_HostCallbacks {
@@ -59,8 +62,7 @@ struct KN_ShapeCell {
 };
 
 struct KN_ContextMemory {
-  double allocation_limit = 0;  // millions of bytes, 0 until derived
-  double allocation_limit_copy = 0;
+  double allocation_limit = 0;      // millions of bytes, 0 until derived
   KN_MemoryCache* cache = nullptr;  // of the running operation
   int32_t parallel_tiling = 0;      // halves the limit
 };
@@ -74,23 +76,9 @@ struct KN_ContextChannels {
 // What result writers know of the output class.
 struct KN_ContextOutput {
   bool has_z = false, has_m = false;
-  knfeaturecache* oversize = nullptr;              // features too large to add, subdivided later
-  knfeaturecache* second = nullptr;                // a second collecting cache
   int32_t upper_segments = 0, lower_segments = 0;  // replace the writers' split limits when set
   int32_t parallel_features = 0;
   bool queue_parallel_adds = false;
-};
-
-// Takes a batch of relations or drop-outs into a store of the engine.
-using KN_RelationTaker = KN_Status (*)(void* store, int64_t batch_value,
-                                       const KN_RelationTupleBuffer& batch);
-
-// Where relations go instead of the host.
-struct KN_ContextRelations {
-  void* collector = nullptr;  // a KN_RelationCollector
-  void* store = nullptr;
-  KN_RelationTaker take_relations = nullptr, take_drop_outs = nullptr;  // set with the store
-  int64_t batch_value = 0;
 };
 
 // Buffers: side and ends of one-sided ones, statistics, the descending circle counter.
@@ -99,14 +87,22 @@ struct KN_ContextBuffer {
   KN_OPTION side = KN_OPTION_DEFAULT;
   bool start_switch = false, end_switch = false;
   double length = 0;
-  double values[2] = {};
+  double tolerance_override = -1;  // of the dissolves; below 0 they take the graph's
+  double tolerance_factor = 1;     // of the zone at work
+
+  // While a geodesic buffer runs: its ellipsoid, the extent of its input, and whether the last
+  // outline of a line has crossed the edge of the span. The first is null at all other times.
+  const OvGlobe* globe = nullptr;
+  KN_Mbr data_extent = KN_EMPTY_MBR;
+  bool crossed_edge = false;
+
   KN_BufferCounts counts;
+  KN_BufferRunStats stats;
   int32_t circle_counter = 0;  // under KN_CounterLock
 };
 
 struct KN_ContextValidation {
   KN_GEOMETRY_STATUS geometry = KN_GEOMETRY_UNKNOWN;
-  double tolerance_override = -1, tolerance_factor = 1;
   int32_t error_limit = -1, errors = 0, report_rows = 100;
   bool rule_switch = false;
 };
@@ -122,6 +118,7 @@ struct KN_Context {
   KN_HostCallbacks callbacks;
   void* user = nullptr;  // first argument of every _Ex callback
 
+  std::atomic<bool> busy = false;  // an operation runs (KN_BusyContext)
   KN_ContextProgress progress;
   KN_ContextCounts counts;
   KN_ProcessStats stats{};
@@ -129,7 +126,7 @@ struct KN_Context {
   KN_ContextMemory memory;
   KN_ContextChannels channels;
   KN_ContextOutput output;
-  KN_ContextRelations relations;
+  KN_RelationCollector* relation_collector = nullptr;  // takes relations in place of the host
   KN_ContextBuffer buffer;
   KN_ContextValidation validation;
   int32_t feature_size_model = 0;  // 0 not read yet
@@ -150,6 +147,9 @@ struct KN_Context {
 // Appends an empty graph to the context's open graphs, which own it. Throws KN_STATUS 2 or
 // std::bad_alloc.
 KN_Graph* KN_Context_Add_Graph(KN_Context& context);
+
+// Drops the mapping and the settings that the last processor run has left.
+void KN_Context_Forget_Grid(KN_Context& context);
 
 inline int32_t KN_Context_Nodes_Per_Block(const KN_Context* context) {
   return context && context->settings.fast_start ? 100 : 1000;

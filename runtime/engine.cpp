@@ -9,6 +9,7 @@
 #include "platform/coverage_library.h"
 #include "platform/debugger.h"
 #include "runtime/block_cache.h"
+#include "runtime/channel_memory.h"
 #include "runtime/context.h"
 #include "runtime/engine_state.h"
 #include "runtime/log.h"
@@ -91,6 +92,7 @@ KN_Status KN_Engine_Stop() {
     end_log();
     reset_state(state);
     KN_BlockCache_Purge();
+    KN_ChannelMemory_Purge();
     return KN_OK;
   });
 }
@@ -118,6 +120,7 @@ KN_Status KN_Context_Close(void* context) {
     if (!context) throw KN_STATUS_NULL_ITEM;
     if (!state.contexts) throw KN_STATUS_NOT_IN_LIST;
     KN_PtrList_Remove(*state.contexts, static_cast<KN_Context*>(context));
+    KN_BlockCache_Trim();
     return KN_OK;
   });
 }

@@ -1,35 +1,13 @@
 #include "runtime/keyed_tables.h"
 
-#include "runtime/out_of_memory.h"
-
 namespace {
-
-constexpr int32_t kSiteTriple = 1126;
-constexpr int32_t kSitePair = 1127;
 
 int32_t to_32_bits(int64_t value) {
   if (value != static_cast<int32_t>(value)) throw KN_STATUS_ID_TOO_LARGE;
   return static_cast<int32_t>(value);
 }
 
-// The record of the key, else the one given.
-template <class Table>
-KN_Triple* find_or_add(Table& table, const KN_Triple& triple, int32_t site) {
-  if (KN_Triple* found = table.find(triple)) return found;
-  return KN_Insert_At_Site(site, [&] { return table.insert(triple); });
-}
-
 }  // namespace
-
-void SkipList_Insert_Unique32(SkipListHandle& table, const KN_IdRecord& record) {
-  if (!table.find(record)) table.insert(record);
-}
-
-bool SkipList_Remove_Key(SkipListHandle& table, int32_t id) {
-  if (!SkipList_Find_Id(table, id)) return false;
-  table.remove_current();
-  return true;
-}
 
 bool SkipList_Find_Id_Pair64(SkipListHandle& table, int32_t id, int64_t& a, int64_t& b,
                              int32_t& word) {
@@ -40,17 +18,6 @@ bool SkipList_Find_Id_Pair64(SkipListHandle& table, int32_t id, int64_t& a, int6
   b = second;
   word = found->word;
   return true;
-}
-
-bool SkipList_Find_Id_Value64(SkipListHandle& table, int32_t id, int32_t& a) {
-  const KN_IdRecord* found = SkipList_Find_Id(table, id);
-  if (found) a = to_32_bits(found->a);
-  return found;
-}
-
-bool SkipList_Contains_Id_Pair(SkipListHandle& table, int32_t id, int32_t a, int32_t b) {
-  const KN_IdRecord* found = table.seek({id, 0, a, b, 0});
-  return found && found->id == id && found->a == a && (b == 0 || found->b == b);
 }
 
 KN_Tuple* KN_TupleMap_Insert(KN_TupleMap& map, const KN_Tuple& tuple) {
@@ -110,17 +77,4 @@ int64_t KN_PointTable_Find_XY(const KN_PointTable& table, const OvCoordConversio
       return point->count;
   }
   return 0;
-}
-
-KN_Triple* SkipList_Find_Or_Add_Triple(KN_TripleTable& table, int32_t a, int32_t b, int32_t c) {
-  return find_or_add(table, {a, b, c}, kSiteTriple);
-}
-
-KN_Triple* SkipList_Add_Pair_Value(KN_PairTable& table, int32_t a, int32_t b, int32_t c,
-                                   int64_t value) {
-  return find_or_add(table, {a, b, c, value}, kSitePair);
-}
-
-KN_Triple* SkipList_Find_Pair24(KN_PairTable& table, int32_t a, int32_t b) {
-  return table.find({a, b, 0});
 }

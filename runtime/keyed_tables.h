@@ -5,6 +5,8 @@
 // Adding throws as skip lists do.
 
 #include <memory>
+#include <set>
+#include <utility>
 
 #include "runtime/context.h"
 #include "runtime/coord_conversion.h"
@@ -17,22 +19,13 @@ auto* SkipList_Find_Id(List& list, int32_t id) {
   return SkipList_Find_Leading(list, id);
 }
 
+// The same for an identifier that must be there (KN_STATUS 224); the following records are reached
+// with next().
 template <class List>
-auto* SkipList_Find_Id_Pair(List& list, int32_t id, int32_t second_id) {
-  return SkipList_Find_Leading(list, id, second_id);
-}
-
-// The same for an identifier that must be there; the following records are reached with next().
-template <class List>
-auto* SkipList_Seek_Id(List& list, int32_t id, KN_STATUS absent = KN_STATUS_ID_ABSENT) {
+auto* SkipList_Seek_Id(List& list, int32_t id) {
   auto* found = SkipList_Find_Leading(list, id);
-  if (!found) throw absent;
+  if (!found) throw KN_STATUS_ID_ABSENT;
   return found;
-}
-
-template <class List>
-auto* SkipList_Seek_Id_B(List& list, int32_t id) {
-  return SkipList_Seek_Id(list, id, KN_STATUS_INDEX_ID_ABSENT);
 }
 
 // ---- Table of 32-byte records keyed by (id, a, b)
@@ -50,20 +43,10 @@ struct SkipListHandle
       : SkipList({}, KN_Context_Nodes_Per_Block(context)) {}
 };
 
-// Adds the record unless one with its key is there.
-void SkipList_Insert_Unique32(SkipListHandle& table, const KN_IdRecord& record);
-
-// Takes the first record of an id out; false when there is none.
-bool SkipList_Remove_Key(SkipListHandle& table, int32_t id);
-
 // The values of the first record of an id; false when there is none. They must fit in 32 bits, else
 // KN_STATUS 369 is thrown.
 bool SkipList_Find_Id_Pair64(SkipListHandle& table, int32_t id, int64_t& a, int64_t& b,
                              int32_t& word);
-bool SkipList_Find_Id_Value64(SkipListHandle& table, int32_t id, int32_t& a);
-
-// Whether (id, a, b) is there. With b = 0 any record (id, a) will do whose b is not negative.
-bool SkipList_Contains_Id_Pair(SkipListHandle& table, int32_t id, int32_t a, int32_t b);
 
 // ---- Two-way map between the features of an error, or any such key, and a number
 
@@ -154,36 +137,6 @@ struct KN_PointTable
 int64_t KN_PointTable_Find_XY(const KN_PointTable& table, const OvCoordConversion& conversion,
                               int64_t x, int64_t y);
 
-// ---- Rings that were written already
+// ---- Pairs of a class number and an identifier; each once
 
-struct KN_RingSignature {
-  int64_t first_x, first_y, last_x, last_y;  // on the grid
-  int32_t vertices;
-  double sum_x, sum_y;
-};
-
-struct KN_RingTable
-    : SkipList<KN_RingSignature, OrderedBy<&KN_RingSignature::first_x, &KN_RingSignature::first_y,
-                                           &KN_RingSignature::last_x, &KN_RingSignature::last_y,
-                                           &KN_RingSignature::vertices, &KN_RingSignature::sum_x,
-                                           &KN_RingSignature::sum_y>> {
-  KN_RingTable() : SkipList({}, 100) {}
-};
-
-// ---- Triples, and pairs with a third number and a value; each key once
-
-struct KN_Triple {
-  int32_t a, b, c;
-  int64_t value = 0;
-};
-
-struct KN_TripleTable
-    : SkipList<KN_Triple, OrderedBy<&KN_Triple::a, &KN_Triple::b, &KN_Triple::c>> {};
-struct KN_PairTable : SkipList<KN_Triple, OrderedBy<&KN_Triple::a, &KN_Triple::b>> {};
-
-// Each answers the record of the key, which is added when there is none.
-KN_Triple* SkipList_Find_Or_Add_Triple(KN_TripleTable& table, int32_t a, int32_t b, int32_t c);
-KN_Triple* SkipList_Add_Pair_Value(KN_PairTable& table, int32_t a, int32_t b, int32_t c,
-                                   int64_t value);
-
-KN_Triple* SkipList_Find_Pair24(KN_PairTable& table, int32_t a, int32_t b);  // or null
+using KN_PairSet = std::set<std::pair<int32_t, int64_t>>;

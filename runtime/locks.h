@@ -8,11 +8,8 @@
 using KN_Lock = std::recursive_mutex;
 using KN_LockGuard = std::lock_guard<KN_Lock>;
 
-extern KN_Lock KN_ActionLock;           // what parallel tracks share: tile and batch actions
-extern KN_Lock KN_InputLock;            // parallel tile input
-extern KN_Lock KN_HostLock;             // host callbacks made from parallel tracks
-extern KN_Lock KN_CounterLock;          // the descending temporary-identifier counter
-extern KN_Lock KN_MemoryCacheLock;      // every allocation of every memory cache
-extern KN_Lock KN_WriterSubdivideLock;  // writers that subdivide oversized features
-extern KN_Lock KN_WriterReferenceLock;  // writers that read reference channels
-extern KN_Lock KN_WriterPartLock;       // the bookkeeping of multipart assembly
+extern KN_Lock KN_ActionLock;       // what parallel tracks share: tile and batch actions
+extern KN_Lock KN_InputLock;        // parallel tile input
+extern KN_Lock KN_HostLock;         // host callbacks made from parallel tracks
+extern KN_Lock KN_CounterLock;      // the descending temporary-identifier counter
+extern KN_Lock KN_MemoryCacheLock;  // every allocation of every memory cache

@@ -37,7 +37,7 @@ struct FreeArena {
 
 struct KN_MemoryCache {
   std::unique_ptr<int32_t[], FreeArena> arena;
-  int32_t size = 0;  // bytes
+  int32_t size = 0, shape_limit = 0;  // bytes
   std::vector<Block> blocks;
   int32_t last_id = 0;
   int32_t most_words = 0;  // up to the highest end of a block that was cut from a larger one
@@ -93,15 +93,22 @@ KN_MemoryCache* KN_MemoryCache_Create() {
   if (KN_Log_Enabled()) KN_Log_Print_Both("  CacheAvail:    %6.2f\n\n", share / 1e6);
   if (share < kSmallestShare) return nullptr;
 
-  auto cache = std::make_unique<KN_MemoryCache>();
-  cache->size = static_cast<int32_t>(std::min<double>(share, kLargestArena));
-  cache->arena.reset(static_cast<int32_t*>(std::malloc(cache->size)));
-  while (!cache->arena) {
-    cache->size -= kArenaStep;
-    if (cache->size < kSmallestArena) return nullptr;
-    cache->arena.reset(static_cast<int32_t*>(std::malloc(cache->size)));
+  auto size = static_cast<int32_t>(std::min<double>(share, kLargestArena));
+  for (; size >= kSmallestArena; size -= kArenaStep) {
+    KN_MemoryCache* const cache = KN_MemoryCache_Create(size, size / 3);
+    if (!cache) continue;
+    if (KN_Log_Enabled()) KN_Log_Print_Both("  CacheSize:    %6.2f\n\n", size / 1e6);
+    return cache;
   }
-  if (KN_Log_Enabled()) KN_Log_Print_Both("  CacheSize:    %6.2f\n\n", cache->size / 1e6);
+  return nullptr;
+}
+
+KN_MemoryCache* KN_MemoryCache_Create(int32_t bytes, int32_t shape_limit) {
+  auto cache = std::make_unique<KN_MemoryCache>();
+  cache->size = bytes;
+  cache->shape_limit = shape_limit;
+  cache->arena.reset(static_cast<int32_t*>(std::malloc(bytes)));
+  if (!cache->arena) return nullptr;
 
   const auto words = static_cast<int32_t>(cache->size / sizeof(int32_t));
   cache->blocks.push_back({0, words, ++cache->last_id, 0, true});
@@ -175,7 +182,7 @@ int32_t KN_MemoryCache_Size(const KN_MemoryCache& cache) {
 }
 
 int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache) {
-  return cache.size / 3;
+  return cache.shape_limit;
 }
 
 void KN_MemoryCache_Print_Info(KN_MemoryCache& cache) {

@@ -11,6 +11,11 @@ struct KN_MemoryCache;
 // Takes 15 % of the memory that can still be had, at most 2 GB. Null when that is below 360 MB; the
 // operation then works without a cache.
 KN_MemoryCache* KN_MemoryCache_Create();
+
+// A cache of so many bytes that grants one shape `shape_limit` of them, not a third: with it, small
+// areas are oversized. Null when the bytes cannot be had.
+KN_MemoryCache* KN_MemoryCache_Create(int32_t bytes, int32_t shape_limit);
+
 void KN_MemoryCache_Delete(KN_MemoryCache* cache);
 
 // Null when no free block is large enough, and for less than one word. The tag shows in the printed

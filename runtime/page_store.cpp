@@ -2,19 +2,9 @@
 
 #include <algorithm>
 
-#include "runtime/temp_folder.h"
-
 namespace {
 
 constexpr int32_t kPageWords = kPageBytes / 4;
-
-std::unique_ptr<KN_SpillFile> open_file() {
-  FILE* file = nullptr;
-  const int found = KN_TempDir_Open_Temp_File(file);
-  if (found == kTempNoFolder) throw KN_STATUS_NO_TEMPORARY_FOLDER;
-  if (found != kTempFound) throw KN_STATUS_NO_TEMPORARY_NAME;
-  return std::make_unique<KN_SpillFile>(file);
-}
 
 }  // namespace
 
@@ -58,7 +48,7 @@ std::unique_ptr<std::byte[]> KN_PageStore::take_room() {
 }
 
 void KN_PageStore::write(Page& page) {
-  if (!file_) file_ = open_file();
+  if (!file_) file_ = KN_SpillFile::create();
   const int32_t place = page.place_ < 0 ? file_pages_ : page.place_;
   if (!file_->write(int64_t{place} * kPageWords, kPageWords, page.bytes_.get()))
     throw KN_STATUS_SPILL_WRITE;

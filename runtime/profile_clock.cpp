@@ -77,3 +77,18 @@ void KN_ProfileClock_Free_All() {
   const std::lock_guard lock(clocks_mutex);
   clocks.clear();
 }
+
+KN_ProfileScope::KN_ProfileScope(const char* name) : name_(KN_Log_Enabled() ? name : nullptr) {
+  if (name_ && !KN_ProfileClock_Start(name_)) throw KN_STATUS_PROFILE_CLOCK;
+}
+
+KN_ProfileScope::~KN_ProfileScope() {
+  if (name_) KN_ProfileClock_Stop(name_);
+}
+
+void KN_ProfileClock_End_Report() {
+  if (!KN_Log_Enabled()) return;
+  KN_ProfileClock_Stop("engine");
+  KN_ProfileClock_Print_Report();
+  KN_ProfileClock_Free_All();
+}

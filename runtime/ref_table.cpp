@@ -1,7 +1,33 @@
 #include "runtime/ref_table.h"
 
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace {
+
+// An arc that runs against its first source is written turned round, so the areas beside it change
+// sides. Their layer words hold the side, 1 or 2, below the layer.
+std::vector<std::pair<int32_t, int32_t>> sources_as_written(const KN_Run& run) {
+  constexpr int32_t kFirstSidedWord = 1 << 26, kBothSides = 3;
+  std::vector<std::pair<int32_t, int32_t>> sources;
+  for (const KN_RefRecord* ref = run.first; std::ssize(sources) < run.length;
+       ref = KN_RefTable::after(ref)) {
+    const bool turns = run.first->side && ref->layer >= kFirstSidedWord;
+    sources.emplace_back(turns ? ref->layer ^ kBothSides : ref->layer, ref->source);
+  }
+  std::ranges::sort(sources);
+  return sources;
+}
+
+}  // namespace
+
 int KN_RunOrder::operator()(const KN_Run& key, const KN_Run& run) const {
   if (key.length != run.length) return key.length < run.length ? -1 : 1;
+  if (key.length > 1 && (key.first->side || run.first->side)) {
+    const auto order = sources_as_written(key) <=> sources_as_written(run);
+    return order < 0 ? -1 : order > 0;
+  }
   constexpr OrderedBy<&KN_RefRecord::layer, &KN_RefRecord::source> by_source;
   const KN_RefRecord *a = key.first, *b = run.first;
   for (int32_t i = 0; i < key.length; ++i) {

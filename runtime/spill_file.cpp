@@ -3,13 +3,27 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "platform/temporary_file.h"
+#include "runtime/status.h"
+#include "runtime/temp_folder.h"
 
 KN_SpillFile::KN_SpillFile(FILE* file)
-    : file_(file),
+    : KN_SpillFile(std::shared_ptr<FILE>(file, [](FILE* last) { std::fclose(last); })) {}
+
+KN_SpillFile::KN_SpillFile(std::shared_ptr<FILE> file)
+    : file_(std::move(file)),
       buffer_(static_cast<int32_t*>(KN_Block_Alloc(std::size_t{4} * kPages * kPageWords))) {
   if (!buffer_) throw std::bad_alloc();
+}
+
+std::unique_ptr<KN_SpillFile> KN_SpillFile::create() {
+  FILE* file = nullptr;
+  const int found = KN_TempDir_Open_Temp_File(file);
+  if (found == kTempNoFolder) throw KN_STATUS_NO_TEMPORARY_FOLDER;
+  if (found != kTempFound) throw KN_STATUS_NO_TEMPORARY_NAME;
+  return std::make_unique<KN_SpillFile>(file);
 }
 
 bool KN_SpillFile::write(int64_t position, int32_t words, const void* source) {
@@ -38,6 +52,15 @@ bool KN_SpillFile::read(int64_t position, int32_t words, void* destination) {
     std::memcpy(to, at, std::size_t{4} * n);
     to += std::size_t{4} * n;
   });
+}
+
+std::unique_ptr<KN_SpillFile> KN_SpillFile::view() {
+  for (int32_t slot = 0; slot < kPages; ++slot)
+    if (!save(slot)) return nullptr;
+  std::unique_ptr<KN_SpillFile> view(new KN_SpillFile(file_));
+  view->end_ = end_;
+  view->saved_end_ = saved_end_;
+  return view;
 }
 
 // Calls copy(slot, words, count) for what lies in each page.

@@ -15,10 +15,17 @@ class KN_SpillFile {
   // Owns the file, even when it throws std::bad_alloc.
   explicit KN_SpillFile(FILE* file);
 
+  // A new one in the temporary folder. Throws KN_STATUS 254 or 255 when there can be none.
+  static std::unique_ptr<KN_SpillFile> create();
+
   // False when the file cannot be written or read; either may fail for words that an earlier write
   // left in memory, and they stay there.
   bool write(int64_t position, int32_t words, const void* source);
   bool read(int64_t position, int32_t words, void* destination);
+
+  // The same words behind pages of their own, for a thread that reads while nobody writes. Null
+  // when the file cannot be brought up to date. Throws std::bad_alloc.
+  std::unique_ptr<KN_SpillFile> view();
 
  private:
   static constexpr int32_t kPageWords = 2048;
@@ -32,9 +39,7 @@ class KN_SpillFile {
     bool unsaved = false;
   };
 
-  struct Close {
-    void operator()(FILE* file) const { std::fclose(file); }
-  };
+  explicit KN_SpillFile(std::shared_ptr<FILE> file);
 
   template <class Copy>
   bool for_each_piece(int64_t position, int32_t words, Copy copy);
@@ -45,7 +50,7 @@ class KN_SpillFile {
   bool get(int64_t position, int32_t words, void* destination);
   int32_t* words_of(int32_t slot) { return buffer_.get() + slot * kPageWords; }
 
-  std::unique_ptr<FILE, Close> file_;
+  std::shared_ptr<FILE> file_;
   std::unique_ptr<int32_t, KN_BlockDeleter> buffer_;
   Slot slots_[kPages];
   int64_t end_ = 0;        // behind the last word written

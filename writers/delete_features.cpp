@@ -2,12 +2,14 @@
 
 #include "glenvor/host_data.h"
 #include "host/error_features.h"
+#include "tiling/base/feature_cache.h"
 #include "writers/graph_class.h"
 
 namespace {
 
 constexpr int32_t kSplitLines = 4;  // types of classes
 constexpr int32_t kAreaErrors = 10;
+constexpr int32_t kCrossingMark = 1;
 
 // Hosts delete by the second identifier.
 void delete_feature(KN_Class& cls, const KN_IdEntry& entry) {
@@ -19,24 +21,44 @@ void delete_unwritten(KN_Class& cls, KN_IdMap& map, const KN_IdEntry& entry) {
   KN_IdMap_Remove(map, entry.class_number, entry.id);
 }
 
-void delete_errors(const KN_ResultWriter& writer, int32_t kind) {
-  const KN_ClassImage& image = *writer.images[0];
-  for (const KN_IdEntry& entry : image.kind(kind).ids.entries)
-    if (entry.has_key) delete_feature(*image.errors->kinds[kind - KN_FTYPE_AREA_ERROR].cls, entry);
-}
-
-}  // namespace
-
-void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
+// Gives each feature of the map that is not spared to remove(class, entry).
+template <class Remove>
+void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines, Remove&& remove) {
   KN_GraphClass cls(graph);
   for (const int32_t number : KN_IdMap_In_Key_Order(map)) {
     const KN_IdEntry& entry = *KN_IdMap_Find_Record(map, number);
     cls.open(entry.class_number);
     const int32_t type = cls->name.type;
-    const bool spared = type == kAreaErrors || (spares_split_lines && type == kSplitLines);
-    if (!spared) delete_unwritten(*cls, map, entry);
+    if (type == kAreaErrors || (spares_split_lines && type == kSplitLines)) continue;
+    remove(*cls, entry);
+    KN_IdMap_Remove(map, entry.class_number, entry.id);
   }
   cls.close();
+}
+
+}  // namespace
+
+void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
+  remove_unwritten(graph, map, spares_split_lines, delete_feature);
+}
+
+void KN_Write_Delete_Unwritten_Features_Chunked(KN_Graph& graph, KN_IdMap& map,
+                                                bool spares_split_lines,
+                                                KN_TileFeatureCache& cache) {
+  remove_unwritten(graph, map, spares_split_lines, [&](KN_Class& cls, const KN_IdEntry& entry) {
+    KN_TileFeatureCache_Remove_Feature(cache, entry.class_number, entry.id);
+    delete_feature(cls, entry);
+  });
+}
+
+void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,
+                                              bool spares_split_lines, KN_PairSet& deferred) {
+  remove_unwritten(graph, map, spares_split_lines, [&](KN_Class& cls, const KN_IdEntry& entry) {
+    if (entry.part == kCrossingMark)
+      deferred.emplace(entry.class_number, entry.second_id);
+    else
+      delete_feature(cls, entry);
+  });
 }
 
 void KN_Write_Delete_Unwritten_Features(KN_Class& cls, KN_IdMap& map) {
@@ -56,10 +78,7 @@ void KN_Write_Delete_Class_Features(const KN_ResultWriter& writer, KN_Class& cls
   }
 }
 
-void KN_Write_Delete_Line_Error_Features(const KN_ResultWriter& writer) {
-  delete_errors(writer, KN_FTYPE_LINE_ERROR);
-}
-
-void KN_Write_Delete_Point_Error_Features(const KN_ResultWriter& writer) {
-  delete_errors(writer, KN_FTYPE_POINT_ERROR);
+void KN_Write_Delete_Error_Features(const KN_ErrorKind& errors) {
+  for (const KN_LoadedError& error : errors.loaded)
+    if (!error.stays) KN_Check(KN_Class_Delete_Feature(errors.cls, error.second_id));
 }

@@ -6,11 +6,24 @@
 
 #include "request/result_writer.h"
 
+struct KN_ErrorKind;
+struct KN_TileFeatureCache;
+
 // Deletes what a map still holds from the classes of the graph, except errors of areas and, when
 // `spares_split_lines` is set, lines of type 4, which a second run writes. What was deleted leaves
 // the map, so that the second run does not delete it again.
 void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map,
                                         bool spares_split_lines = false);
+
+// The same in a chunk: each feature leaves the operation's cache first.
+void KN_Write_Delete_Unwritten_Features_Chunked(KN_Graph& graph, KN_IdMap& map,
+                                                bool spares_split_lines,
+                                                KN_TileFeatureCache& cache);
+
+// The same in a tile. A feature with the crossing mark may be written by another tile: it leaves
+// the map, but is only noted in `deferred`, by class number and second identifier.
+void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,
+                                              bool spares_split_lines, KN_PairSet& deferred);
 
 // The same for a map whose features all belong to one open class.
 void KN_Write_Delete_Unwritten_Features(KN_Class& cls, KN_IdMap& map);
@@ -20,6 +33,5 @@ void KN_Write_Delete_Unwritten_Features(KN_Class& cls, KN_IdMap& map);
 void KN_Write_Delete_Class_Features(const KN_ResultWriter& writer, KN_Class& cls,
                                     int32_t class_number);
 
-// Delete the errors that a validation had loaded and did not find again.
-void KN_Write_Delete_Line_Error_Features(const KN_ResultWriter& writer);
-void KN_Write_Delete_Point_Error_Features(const KN_ResultWriter& writer);
+// Deletes the error features that a validation had loaded and did not find again.
+void KN_Write_Delete_Error_Features(const KN_ErrorKind& errors);

@@ -13,6 +13,12 @@ bool KN_GraphClass::open(int32_t number) {
   return true;
 }
 
+KN_Class& KN_GraphClass::for_writing(int32_t number) {
+  int32_t has_z = 0, has_m = 0;
+  if (open(number)) KN_Check(KN_Class_HasZM(cls_, &has_z, &has_m));
+  return *cls_;
+}
+
 void KN_GraphClass::close() {
   if (!cls_) return;
   KN_Check(KN_Class_Close(cls_));

@@ -17,6 +17,9 @@ class KN_GraphClass {
   // not. Throws KN_STATUS 52 for a number beyond the list, and what the host answers.
   bool open(int32_t number);
 
+  // The same for a writer: the context learns whether the class's features have Z and M.
+  KN_Class& for_writing(int32_t number);
+
   // Throws what the host answers. Without an open class there is nothing to do.
   void close();
 

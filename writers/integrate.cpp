@@ -1,6 +1,10 @@
 #include "writers/integrate.h"
 
+#include <vector>
+
 #include "glenvor/host_data.h"
+#include "host/add_feature.h"
+#include "host/graph.h"
 #include "writers/delete_features.h"
 #include "writers/graph_class.h"
 
@@ -10,85 +14,112 @@ namespace {
 constexpr int32_t kWholeLines = 3;
 constexpr int32_t kMarkedPoints = 6;
 
-// Goes over to the class of a feature.
-KN_Class& class_of(KN_GraphClass& open, const KN_IdEntry& source) {
-  if (open.open(source.class_number)) {
-    int32_t has_z = 0, has_m = 0;  // the context keeps the answers
-    KN_Check(KN_Class_HasZM(&*open, &has_z, &has_m));
-  }
-  return *open;
-}
-
-// Gives the source what was assembled as its shape.
-void write_source(KN_ResultWriter& writer, KN_Class& cls, int32_t kind, KN_SHAPE_KIND shape,
-                  int32_t source) {
-  KN_Write_Make_Feature(writer, shape);
+// Gives the sink what was assembled of a source: its new shape, or an arc to be added beside it.
+void write_source(KN_ResultWriter& writer, const KN_IntegrationSink& sink, KN_Class& cls,
+                  KN_FTYPE kind, int32_t source, bool replaces = true) {
+  const bool is_point = sink.validates && kind == KN_FTYPE_POINT &&
+                        cls.name.shape_type == KN_SHAPE_POINT && writer.assembly.points() == 1;
+  KN_Write_Make_Feature(writer, is_point ? KN_SHAPE_POINT : KN_Shape_Kind_Of(kind));
   KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, source);
-  KN_Write_Update_Feature(writer, cls, kind, source);
+  if (replaces)
+    sink.update(writer, cls, kind, source);
+  else
+    sink.add(writer, cls, source);
 }
 
-// Calls visit(source, record, is_last) for every result record of every source.
-template <class Visit>
-void each_reference(const KN_RefTable& refs, Visit&& visit) {
-  const KN_RefRecord* next = nullptr;
-  for (const KN_RefRecord* ref = KN_RefTable::Cursor(refs).next(); ref; ref = next) {
-    next = KN_RefTable::after(ref);
-    const auto [source, layer, element] = ref->by_source();
-    visit(KN_SourceFeature{layer, source}, element, !next || !next->same_lead(*ref));
+// Nothing can cut an upright arc, and to the run that cuts the others it is only a point. The first
+// takes the place of a line that has no other arcs.
+void write_upright_arcs(KN_ResultWriter& writer, const KN_IntegrationSink& sink, KN_Class& cls,
+                        int32_t channel, KN_SourceFeature line, const std::vector<int32_t>& arcs,
+                        bool are_all) {
+  for (const int32_t arc : arcs) {
+    const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, arc);
+    KN_ResultWriter_Assemble_Feature(writer, header, false, line);
+    write_source(writer, sink, cls, KN_FTYPE_LINE, line.number, are_all && arc == arcs.front());
   }
 }
 
 }  // namespace
 
-void KN_Write_Integrate_Areas(KN_ResultWriter& writer, KN_Graph& graph, bool marks) {
+const KN_IntegrationSink& KN_Integration_Host_Sink() {
+  static const KN_IntegrationSink sink{
+      .update = KN_Write_Update_Feature,
+      .add = [](KN_ResultWriter& writer, KN_Class& cls,
+                int32_t) { KN_Write_Add_Feature(writer, cls); },
+      .remove =
+          [](KN_Graph& graph, KN_IdMap& unwritten, bool spares_split_lines) {
+            KN_Write_Delete_Unwritten_Features(graph, unwritten, spares_split_lines);
+          }};
+  return sink;
+}
+
+void KN_Write_Integrate_Areas(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
+                              const KN_IntegrationSink& sink) {
   const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
   KN_ResultWriter_Reset_Feature(writer);
   KN_GraphClass open(graph);
   KN_Write_Each_Region(writer, marks, [&](KN_SourceFeature source) {
-    KN_Class& cls = class_of(open, KN_Write_Find_Source(writer, KN_FTYPE_AREA, source.number));
-    write_source(writer, cls, KN_FTYPE_AREA, KN_SHAPE_POLYGON, source.number);
+    const int32_t number = KN_Write_Find_Source(writer, KN_FTYPE_AREA, source.number).class_number;
+    if (sink.validates && KN_Graph_Class_Entry(graph, number)->type == KN_FTYPE_AREA_ERROR)
+      return KN_ResultWriter_Reset_Feature(writer);
+    write_source(writer, sink, open.for_writing(number), KN_FTYPE_AREA, source.number);
   });
   open.close();
-  KN_Write_Delete_Unwritten_Features(graph, writer.images[0]->kind(KN_FTYPE_AREA).ids);
+  sink.remove(graph, writer.images[0]->kind(KN_FTYPE_AREA).ids, false);
 }
 
-void KN_Write_Integrate_Lines(KN_ResultWriter& writer, KN_Graph& graph, bool marks) {
+void KN_Write_Integrate_Lines(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
+                              const KN_IntegrationSink& sink) {
   const KN_WritingMethods methods(writer, KN_Write_Context_Methods(*writer.context));
   KN_ResultWriter_Reset_Feature(writer);
   const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
   KN_GraphClass open(graph);
-  each_reference(*writer.request->arc_refs, [&](KN_SourceFeature source, int32_t arc, bool last) {
-    KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc), false,
-                                     source);
+  std::vector<int32_t> upright;  // arcs of the line at hand
+  bool has_length = false;
+  const auto take_arc = [&](KN_SourceFeature source, int32_t arc, bool last) {
+    const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, arc);
+    KN_ResultWriter_Assemble_Feature(writer, header, false, source);
     if (marks) KN_Write_Mark_Record(writer, source.number);
+    if (header.vertices == 1) upright.push_back(arc);
+    has_length |= header.vertices > 1;
     if (!last) return;
-    KN_Class& cls = class_of(open, KN_Write_Find_Source(writer, KN_FTYPE_LINE, source.number));
-    if (cls.name.type == kWholeLines)
-      write_source(writer, cls, KN_FTYPE_LINE, KN_SHAPE_POLYLINE, source.number);
-    else
+    KN_Class& cls =
+        open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_LINE, source.number).class_number);
+    if (cls.name.type == kWholeLines || sink.validates) {
+      write_source(writer, sink, cls, KN_FTYPE_LINE, source.number);
+    } else {
       KN_ResultWriter_Reset_Feature(writer);
-  });
+      write_upright_arcs(writer, sink, cls, channel, source, upright, !has_length);
+    }
+    upright.clear();
+    has_length = false;
+  };
+  KN_Write_Each_Reference(*writer.request->arc_refs, take_arc);
   open.close();
-  KN_Write_Delete_Unwritten_Features(graph, writer.images[0]->kind(KN_FTYPE_LINE).ids, true);
+  sink.remove(graph, writer.images[0]->kind(KN_FTYPE_LINE).ids, !sink.validates);
 }
 
-void KN_Write_Integrate_Points(KN_ResultWriter& writer, KN_Graph& graph, bool marks) {
+void KN_Write_Integrate_Points(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
+                               const KN_IntegrationSink& sink) {
+  const KN_WritingMethods methods(writer, sink.validates ? KN_METHODS_FROM_SOURCE : writer.methods);
   KN_ResultWriter_Reset_Feature(writer);
   const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".pnt");
   KN_GraphClass open(graph);
-  each_reference(
-      *writer.request->node_refs, [&](KN_SourceFeature source, int32_t point, bool last) {
-        KN_Class& cls = class_of(open, KN_Write_Find_Source(writer, KN_FTYPE_POINT, source.number));
-        KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, point),
-                                         false, source);
-        if (marks && cls.name.type == kMarkedPoints) KN_Write_Mark_Record(writer, source.number);
-        if (last) write_source(writer, cls, KN_FTYPE_POINT, KN_SHAPE_MULTIPOINT, source.number);
-      });
+  KN_Write_Each_Reference(*writer.request->node_refs, [&](KN_SourceFeature source, int32_t point,
+                                                          bool last) {
+    KN_Class& cls =
+        open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_POINT, source.number).class_number);
+    KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, point), false,
+                                     source);
+    if (marks && cls.name.type == kMarkedPoints) KN_Write_Mark_Record(writer, source.number);
+    if (last) write_source(writer, sink, cls, KN_FTYPE_POINT, source.number);
+  });
   open.close();
-  KN_Write_Delete_Unwritten_Features(graph, writer.images[0]->kind(KN_FTYPE_POINT).ids);
+  sink.remove(graph, writer.images[0]->kind(KN_FTYPE_POINT).ids, false);
 }
 
-void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph) {
+void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph,
+                                    const KN_IntegrationSink& sink) {
   const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
   KN_ResultWriter_Reset_Feature(writer);
   KN_ClassImage& image = *writer.images[0];
@@ -98,17 +129,33 @@ void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph) {
   const KN_RefRecord* ref = writer.request->arc_refs->first();
   for (; ref; ref = KN_RefTable::after(ref)) {
     const auto [line, class_number, arc] = ref->of_split_line();
-    KN_Class& cls = class_of(open, KN_Write_Find_Source(writer, KN_FTYPE_LINE, line));
+    KN_Class& cls =
+        open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_LINE, line).class_number);
     KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc),
                                      ref->side != 0, {line_layer, line});
-    if (ref->output_id != -1) {
-      write_source(writer, cls, KN_FTYPE_LINE, KN_SHAPE_POLYLINE, line);
-      continue;
-    }
-    KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
-    KN_ResultWriter_Load_Attributes(writer, image, KN_FTYPE_LINE, line);
-    KN_Write_Add_Feature(writer, cls);
+    write_source(writer, sink, cls, KN_FTYPE_LINE, line, ref->output_id != -1);
   }
   open.close();
-  KN_Write_Delete_Unwritten_Features(graph, image.kind(KN_FTYPE_LINE).ids);
+  sink.remove(graph, image.kind(KN_FTYPE_LINE).ids, false);
+}
+
+void KN_Write_Build_Coverage_Lines(KN_ResultWriter& writer, KN_Graph& graph,
+                                   KN_ClassImage& coverage) {
+  KN_ResultWriter_Reset_Feature(writer);
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
+  KN_GraphClass open(graph);
+  const auto append = [&](KN_SourceFeature source, int32_t arc, bool last) {
+    KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc));
+    if (!last) return;
+    const KN_IdEntry& line = KN_Write_Find_Source(writer, KN_FTYPE_LINE, source.number);
+    if (open.for_writing(line.class_number).name.type == kWholeLines) {
+      KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
+      KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_LINE, source.number);
+      writer.feature.id = line.id;
+      KN_ClassImage_Add_Feature(coverage, {line.class_number, KN_FTYPE_LINE, 0, 1}, writer.feature);
+    }
+    KN_ResultWriter_Release_Feature(writer);
+  };
+  KN_Write_Each_Reference(*writer.request->arc_refs, append);
+  open.close();
 }

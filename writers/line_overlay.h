@@ -7,15 +7,21 @@
 // attribute "$SideCode": 1 or 2 for the side of the written line on which the area lies. The
 // sources are loaded into the request (KN_Refs::Overlay).
 
-#include "writers/result_features.h"
+#include "writers/element_overlay.h"
 
 // A feature for every arc, and one for all arcs with the same sources, which must be indexed. Both
 // follow the context's methods for Z, M and identifiers.
 void KN_Write_Lines_Overlay_Areas_SinglePart(KN_ResultWriter& writer, KN_Class& output);
 void KN_Write_Lines_Overlay_Areas_MultiPart(KN_ResultWriter& writer, KN_Class& output);
 
-// Add the rows of an arc's sources, or of an indexed arc's, to the output feature. `reversed` says
+// Either of them into a sink. Follows KN_Write_Start for the output class.
+void KN_Write_Lines_Overlay_Areas(KN_ResultWriter& writer, bool multi_part,
+                                  const KN_ElementSink& sink);
+
+// Adds the row of an area that a reference names with its side, led by that side. `reversed` says
 // that the feature runs against the arc.
-void KN_Write_Set_SideCode_Attributes(KN_ResultWriter& writer, int32_t arc, bool reversed);
-void KN_Write_Set_SideCode_Run_Attributes(KN_ResultWriter& writer, const KN_Run& run,
-                                          bool reversed);
+void KN_Write_Load_Side_Row(KN_ResultWriter& writer, const KN_ClassImage& areas,
+                            const KN_RefRecord& ref, bool reversed);
+
+// The layer word of a reference. That of an area holds its side: the one of the written line.
+int32_t KN_Layer_As_Written(const KN_RefRecord& ref, bool reversed);

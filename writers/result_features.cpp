@@ -3,13 +3,18 @@
 #include <string>
 
 #include "glenvor/host_data.h"
+#include "host/run_status.h"
 #include "request/shape_changed.h"
 #include "runtime/channels.h"
+#include "runtime/thread_role.h"
 
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output) {
   KN_ResultWriter_Reset_Feature(writer);
-  int32_t has_z = 0, has_m = 0;  // the context keeps the answers
+  int32_t has_z = 0, has_m = 0;
   KN_Check(KN_Class_HasZM(&output, &has_z, &has_m));
+  if (writer.context == output.graph->context) return;  // which has kept the answers
+  writer.context->output.has_z = has_z != 0;
+  writer.context->output.has_m = has_m != 0;
 }
 
 KN_ResultHeader KN_Write_Read_Record(const KN_ResultWriter& writer, int32_t channel,
@@ -27,9 +32,14 @@ void KN_Write_Make_Feature(KN_ResultWriter& writer, KN_SHAPE_KIND kind) {
 }
 
 void KN_Write_Add_Feature(KN_ResultWriter& writer, KN_Class& output) {
-  KN_Check(KN_Fid_Get_New(writer.context, &output, &writer.feature.id));
-  writer.feature.second_id = 0;
-  KN_Check(KN_Class_Add_Feature(&output, &writer.feature));
+  {
+    // One turn for both: a host may give the same identifier until a feature has it.
+    const auto turn = KN_Host_Turn();
+    KN_Check(KN_Fid_Get_New(writer.context, &output, &writer.feature.id));
+    writer.feature.second_id = 0;
+    KN_Tile_Note_Output(*writer.images[0]);
+    KN_Check(KN_Class_Add_Feature(&output, &writer.feature));
+  }
   KN_ResultWriter_Release_Feature(writer);
 }
 
@@ -37,6 +47,7 @@ void KN_Write_Update_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kin
   KN_ClassImage& image = *writer.images[0];
   const KN_IdEntry& entry = KN_Write_Find_Source(writer, kind, source);
   writer.feature.id = entry.id;
+  KN_Tile_Note_Output(image);
   if (KN_ResultWriter_Shape_Changed(writer, cls, source, image))
     KN_Check(KN_Class_Update_Feature(&cls, &writer.feature));
   KN_IdMap_Remove(image.kind(kind).ids, entry.class_number, entry.id);

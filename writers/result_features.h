@@ -57,6 +57,18 @@ void KN_Write_Each_Record(const KN_ResultWriter& writer, const char* suffix, Wri
     write(n, header);
 }
 
+// Of a table in the order of the sources: calls visit(source, record, is_last) for every result
+// record of every source.
+template <class Visit>
+void KN_Write_Each_Reference(const KN_RefTable& refs, Visit&& visit) {
+  const KN_RefRecord* next = nullptr;
+  for (const KN_RefRecord* ref = KN_RefTable::Cursor(refs).next(); ref; ref = next) {
+    next = KN_RefTable::after(ref);
+    const auto [source, layer, element] = ref->by_source();
+    visit(KN_SourceFeature{layer, source}, element, !next || !next->same_lead(*ref));
+  }
+}
+
 // The sources of a result that is not planar. Region n comes from the n-th source; its records
 // carry n as label. Throws KN_STATUS 14 and 32.
 std::vector<KN_SourceFeature> KN_Write_Load_Region_Sources(const KN_ResultWriter& writer);
@@ -66,9 +78,11 @@ KN_SourceFeature KN_Write_Region_Source(const std::vector<KN_SourceFeature>& sou
                                         int32_t region);
 
 // Assembles all records of each region, then calls write(source). Marked, each record gets the
-// number of its source as label.
+// number of its source as label. Where the sources are no features but the pieces of one,
+// `pieces_of` is its number, and the vertices take their values from it.
 template <class Write>
-void KN_Write_Each_Region(KN_ResultWriter& writer, bool marks, Write&& write) {
+void KN_Write_Each_Region(KN_ResultWriter& writer, bool marks, Write&& write,
+                          int32_t pieces_of = 0) {
   const std::vector<KN_SourceFeature> sources = KN_Write_Load_Region_Sources(writer);
   const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".reg");
   KN_ResultHeader header;
@@ -83,7 +97,8 @@ void KN_Write_Each_Region(KN_ResultWriter& writer, bool marks, Write&& write) {
       region = header.label;
       source = KN_Write_Region_Source(sources, region);
     }
-    KN_ResultWriter_Assemble_Feature(writer, header, false, source);
+    KN_ResultWriter_Assemble_Feature(writer, header, false,
+                                     {source.layer, pieces_of ? pieces_of : source.number});
     if (marks) KN_Write_Mark_Record(writer, source.number);
   }
   if (n > 1) write(source);

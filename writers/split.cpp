@@ -1,9 +1,9 @@
 #include "writers/split.h"
 
 #include "glenvor/host_data.h"
-#include "host/graph.h"
 #include "runtime/out_of_memory.h"
 #include "writers/delete_features.h"
+#include "writers/labels.h"
 
 namespace {
 
@@ -11,12 +11,6 @@ constexpr int32_t kSiteAddPolygon = 1161;
 
 void load_row(KN_ResultWriter& writer, int32_t kind, int32_t number) {
   KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, number);
-}
-
-// Points and multipoints share a class type; the graph's list says which the class has.
-KN_SHAPE_KIND shape_of_labels(const KN_Graph& graph, int32_t class_number) {
-  const KN_ClassName* cls = KN_Graph_Class_Entry(graph, class_number);
-  return cls && cls->shape_type == KN_SHAPE_POINT ? KN_SHAPE_POINT : KN_SHAPE_MULTIPOINT;
 }
 
 }  // namespace
@@ -29,8 +23,7 @@ void KN_Write_Polygons_Split(KN_ResultWriter& writer, KN_Class& polygons) {
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
     KN_Write_Load_Polygon_Split_Attributes(writer, n);
     if (polygon.added) {
-      KN_Check(KN_Class_Add_Feature(&polygons, &writer.feature));
-      KN_ResultWriter_Release_Feature(writer);
+      KN_Write_Add_Numbered_Feature(writer, polygons);
     } else {
       KN_Write_Update_Feature(writer, polygons, KN_FTYPE_AREA, polygon.source);
     }
@@ -52,34 +45,6 @@ void KN_Write_Polygons_Split_Lines(KN_ResultWriter& writer, KN_Class& output) {
     load_row(writer, KN_FTYPE_LINE, ref->source);
     KN_Write_Add_Feature(writer, output);
   }
-}
-
-void KN_Write_Labeled_Polygons_Split_Labels(KN_ResultWriter& writer, KN_Class& labels) {
-  const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
-  KN_Write_Start(writer, labels);
-  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".pnt");
-  KN_IdMap& ids = writer.images[0]->kind(KN_FTYPE_POINT).ids;
-
-  const KN_RefRecord* ref = writer.request->node_refs->first();
-  for (; ref; ref = KN_RefTable::after(ref)) {
-    const auto [label, layer, around] = ref->by_label();
-    const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, label);
-    const KN_RefRecord* polygon = SkipList_Find_Id(*writer.request->polygon_refs, around);
-    if (!polygon) throw KN_STATUS_LABEL_POLYGON;
-    const KN_IdEntry& entry = KN_Write_Find_Source(writer, KN_FTYPE_POINT, label);
-    if (polygon->output_id != polygon->source_id) {
-      KN_ResultWriter_Assemble_Feature(writer, header, false, {0, label});
-      KN_Write_Make_Feature(writer, shape_of_labels(*labels.graph, entry.class_number));
-      load_row(writer, KN_FTYPE_POINT, label);
-      writer.feature.id = entry.id;
-      writer.feature.related_id = polygon->output_id;
-      KN_Check(KN_Class_Update_Feature(&labels, &writer.feature));
-      KN_ResultWriter_Release_Feature(writer);
-    }
-    KN_IdMap_Remove(ids, entry.class_number, entry.id);
-  }
-  writer.feature.related_id = 0;
-  KN_Write_Delete_Unwritten_Features(labels, ids);
 }
 
 KN_OutputPolygon KN_Write_Resolve_Output_Fid(KN_ResultWriter& writer, KN_Class& cls,
@@ -106,10 +71,6 @@ void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t pol
     load_row(writer, KN_FTYPE_AREA, ref->source);
     second_id = writer.feature.second_id;
   }
-  if (request.label_refs) {
-    ref = SkipList_Find_Id(*request.label_refs, polygon);
-    for (; ref && ref->by_labeled_polygon().polygon == polygon; ref = KN_RefTable::after(ref))
-      if (ref->layer == 1) load_row(writer, KN_FTYPE_POINT, ref->by_labeled_polygon().label);
-  }
+  if (request.label_refs) KN_Write_Load_Label_Attributes(writer, polygon);
   writer.feature.second_id = second_id;
 }

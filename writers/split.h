@@ -15,10 +15,6 @@ void KN_Write_Polygons_Split(KN_ResultWriter& writer, KN_Class& polygons);
 // Adds the lines of the run to an output class. The first image holds the splitting lines.
 void KN_Write_Polygons_Split_Lines(KN_ResultWriter& writer, KN_Class& output);
 
-// Points the labels at the pieces in which they now lie: `related_id` of a label is its polygon's
-// identifier. Labels outside all polygons are deleted. The first image holds polygons and labels.
-void KN_Write_Labeled_Polygons_Split_Labels(KN_ResultWriter& writer, KN_Class& labels);
-
 // ---- Steps that other writers share
 
 struct KN_OutputPolygon {

@@ -6,6 +6,14 @@
 // the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
 // called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
 // unchanged. `graph`, `cls` and `iterator` are the host's own handles.
+//
+// Threads. A parallel operation may call from the thread of any of its tracks, but never makes two
+// calls at once, so the host needs no lock for one operation. Operations on different contexts may
+// call at the same time. A callback must not start a parallel operation, nor wait for one.
+//
+// Tiled, chunked and batched operations take some codes, of whatever kind, as a wish to divide
+// their work and try again, or as "nothing to do here": 2, 148, 150, 166, 167, 227, 232, 239, 241,
+// 243, 244, 254, 272, 285 to 288, 296 and 310. A host should not answer with these.
 
 #include "glenvor/records.h"
 

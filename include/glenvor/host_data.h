@@ -5,6 +5,7 @@
 // The engine stores no data. These functions ask the host through the callbacks of callbacks.h and
 // pass its answer on: a status whose code is not 0 comes back unchanged. Where the host registered
 // neither form of the callback that is needed the answer is {2, 1}, unless it is said otherwise.
+// A null pointer where a result is to go gives {2, 3}.
 
 #include "glenvor/records.h"
 
@@ -16,7 +17,8 @@
 KN_API KN_Status KN_Graph_Open(void* context, const KN_GraphName& name, KN_Graph** graph);
 
 // Hands the graph and its class names back to the host and ends the record. Classes of the graph
-// that are still open can be closed afterwards. {2, 4} when the graph is not open.
+// that are still open can be closed afterwards, but operations no longer take them. {2, 4} when the
+// graph is not open.
 KN_API KN_Status KN_Graph_Close(KN_Graph* graph);
 
 // A graph that shares the host's handle and parameters but has a class list of its own, empty at
@@ -87,6 +89,32 @@ KN_API KN_Status KN_Class_Delete_Feature(KN_Class* cls, int64_t fid);
 // Lets the host change a feature before the engine loads it (`input` set) or before a result is
 // stored. Success when the host registered no callback for it.
 KN_API KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Feature* feature);
+
+// ---- Adding features from parallel tracks
+//
+// Any number of threads may call these at once; they reach the host one at a time. A feature gets
+// the next number of its context's running counter as identifier. Nothing resets the counter and
+// the host is not asked, so the class may have that identifier already. {2, 58} for a null class,
+// {2, 3} for another argument that is needed and null.
+
+KN_API KN_Status KN_Fid_Get_New_PRL(KN_Class* cls, int64_t* fid);
+
+// The track's context keeps the flags too; {2, 43} without one.
+KN_API KN_Status KN_Class_HasZM_PRL(void* track_context, KN_Class* cls, int32_t* has_z,
+                                    int32_t* has_m);
+
+// Add the feature. They keep it in the queue instead when it has parentage, or when the context's
+// last parallel overlay of areas or lines was of type 75.
+KN_API KN_Status KN_Class_Add_Area_Feature_PRL(KN_Class* cls, KN_Feature* feature,
+                                               knfeaturecache* queue);
+KN_API KN_Status KN_Class_Add_Line_Feature_PRL(KN_Class* cls, KN_Feature* feature,
+                                               knfeaturecache* queue);
+
+// The first keeps the point in the store and never calls the host; the second adds it.
+KN_API KN_Status KN_Class_Add_Point_Feature_PRL(KN_Class* cls, KN_Feature* feature,
+                                                KN_TileFeatureCache* store,
+                                                const KN_ClassRunInfo* info);
+KN_API KN_Status KN_Class_Add_Point_Feature_NoDelay_PRL(KN_Class* cls, KN_Feature* feature);
 
 // ---- Error features of a validation
 

@@ -52,7 +52,7 @@ enum OvOpCode : int32_t {
   // Steps of tiled and chunked work.
   OV_OP_GAPS = 34,        // the holes in the ground that all tiles cover
   OV_OP_CARRY = 35,       // what earlier chunks have not covered, uncracked
-  OV_OP_CHUNK_MASK = 46,  // the ground of a chunk, uncracked
+  OV_OP_CHUNK_MASK = 46,  // planar areas dissolved, uncracked: the ground of a chunk
   OV_OP_LINE_SEAMS = 47,  // lines joined across tile borders
   OV_OP_LINE_SEAMS_NONPLANAR = 48,
   OV_OP_CLIP_SPLIT_LINES = 49,  // integrated arcs cut at a tile, with their nodes marked

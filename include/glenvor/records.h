@@ -32,8 +32,28 @@ enum KN_OPTION : int32_t {
   KN_OPTION_SIDE_LEFT = 11,
   KN_OPTION_SIDE_RIGHT = 12,
   KN_OPTION_DEFAULT = 15,
+  KN_OPTION_RELATE_ADJOINS = 16,  // what the relations mean: glenvor/relate.h
   KN_OPTION_INTERSECTION = 17,
+  KN_OPTION_RELATE_INTERIORS_MEET = 17,
+  KN_OPTION_RELATE_TOUCHES_ALONG = 18,
+  KN_OPTION_RELATE_TOUCHES_AT_POINTS = 19,
+  KN_OPTION_RELATE_TOUCHES = 20,
+  KN_OPTION_RELATE_WITHIN = 21,
+  KN_OPTION_RELATE_COVERED_BY = 22,
+  KN_OPTION_RELATE_OVERLAPS = 23,
+  KN_OPTION_RELATE_CROSSES = 26,
+  KN_OPTION_RELATE_RUNS_ALONG = 27,
+  KN_OPTION_RELATE_AT_END = 28,
+  KN_OPTION_RELATE_INNER_VERTEX = 29,
+  KN_OPTION_RELATE_ENDS_MEET = 30,
+  KN_OPTION_RELATE_MEETS_OUTLINE = 31,
+  KN_OPTION_RELATE_INTERSECTS = 32,
+  KN_OPTION_RELATE_DISJOINT = 33,
+  KN_OPTION_LOOSE_ENDS = 25,  // a split also gives the lines that cut nothing
   KN_OPTION_PLANAR = 34,
+  KN_OPTION_LINES_IDENTICAL = 37,   // for the engine's own comparison of shapes,
+  KN_OPTION_LINES_CONGRUENT = 38,   // and the same in either direction
+  KN_OPTION_JOIN_PARTS = 39,        // of a simplified line, where exactly two ends meet
   KN_OPTION_PRECISION_SINGLE = 40,  // 7 significant digits
   KN_OPTION_PRECISION_DOUBLE = 41,  // 15 significant digits on a grid of at most 10^9 units
   KN_OPTION_GAPS_KEEP = 42,
@@ -50,11 +70,21 @@ enum KN_OPTION : int32_t {
   KN_OPTION_POINT_PREFERENCE_2 = 53,
   KN_OPTION_POINT_PREFERENCE_3 = 54,
   KN_OPTION_PRECISION_FULL = 55,  // 15 significant digits on a grid of up to 10^15 units
+  KN_OPTION_MODE_UPDATE = 56,     // new features join those that are there
+  KN_OPTION_MODE_REPLACE = 57,    // they take their place
+  KN_OPTION_CREATE_LINES = 60,
+  KN_OPTION_CREATE_OVERLAPS = 61,  // where areas overlap, an area of its own
+  KN_OPTION_CREATE_AREAS = 62,
+  KN_OPTION_CREATE_ONE_AREA = 63,  // of all that exactly one area covers
   KN_OPTION_SIDE_FULL = 66,
   KN_OPTION_END_FLAT = 67,
   KN_OPTION_END_ROUND = 68,
   KN_OPTION_INTEGRATE = 69,
   KN_OPTION_DO_NOT_INTEGRATE = 70,
+  KN_OPTION_WITH_ATTRIBUTES = 72,
+  KN_OPTION_GEOMETRY_ONLY = 73,
+  KN_OPTION_RELATE_EQUALS = 74,
+  KN_OPTION_INTERSECTION_QUEUED = 75,  // on tracks, its multi-part results all come at the end
 };
 
 // How a feature iterator selects: by the envelope of the shape it is given. A host may answer every
@@ -156,6 +186,15 @@ struct KN_Class {
   KN_Graph* graph;
   KN_ClassName name;
   void* handle;  // the host's
+};
+
+// An open class as the features of a run describe it.
+struct KN_ClassRunInfo {
+  KN_Class* cls;
+  int32_t number;  // in its graph's class list, from 1
+  KN_FTYPE kind;
+  double weight;
+  int32_t xy_rank;
 };
 
 // Attribute values by type: 1 int16, 2 int32, 3 float, 4 double, 5 text, 6 blob, 7 time, 11 int64.

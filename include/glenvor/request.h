@@ -1,7 +1,90 @@
 #pragma once
 
 // One run of the overlay processor, described field by field. The engine's operations fill this
-// record themselves; a host fills it only for KN_OVPROC_Overlay.
+// record themselves; a host fills it only for KN_OVPROC_Overlay, as
+// examples/shapefiles.cpp does.
+//
+// ---- The least that a request holds
+//
+// Start from a record of zeros, and set LayerCount; each layer's InputFile, LayerType, Weight (1)
+// and Rank (1); PointPreference (1); OperationCode, CodeFile and OutputRoot. A run between files
+// needs no hook and no context. Vertices nearer than Tolerance fall together: on those of the
+// higher rank, or among equals between them by weight. A tolerance of 0 is raised to the smallest,
+// about a billionth of the extent.
+//
+// ---- Sources
+//
+// The points behind the last "/" of InputFile cut it into a name and a kind, in lower case:
+//
+//   roads.shp  a shapefile, with "roads.shx". Features are numbered by their records, from 1; Z, M
+//              and attributes are not read. Outer rings run clockwise.
+//   map.cx     a chain table, or
+//   map.px     a ring table, as written below. Polygon 1 is the outside.
+//   lines      for OV_OP_POLYGONIZE, rows of: line, X, Y, left layer, right layer
+//   map.cov    the polygons, arcs or labels of the coverage in the folder "map", by their numbers;
+//              "map.cov.region.NAME" are its regions
+//   run.poly   a record channel of the context; also ".reg", ".rte" and ".pnt"
+//
+// Text tables hold whole numbers on the grid. Beside each stands a file "NAME.bnd" with its extent:
+// X minimum, X maximum, Y minimum, Y maximum.
+//
+// ---- The selection
+//
+// CodeFile says which places the result covers, as statements in postfix order. "SEL n" is true
+// where layer n is, from 1; "AND", "OR" and "NOT" combine what stands before them. "IDL n m ..."
+// then removes the boundaries of those layers ("A": of all) inside the selection.
+//
+//   {SEL 1; SEL 2; AND}        the intersection
+//   {SEL 1; SEL 2; NOT; AND}   the first layer without the second
+//   {SEL 1; SEL 2; OR; IDL A}  the union, without inner boundaries
+//
+// A text without "{" names a file of such statements; where there is none, "{SEL 1}" holds.
+//
+// ---- Operations for a host
+//
+//   OV_OP_OVERLAY       areas or lines with areas, which may overlap within a layer
+//   OV_OP_SELECT        areas, lines or points with areas; the result is of the lowest LayerType
+//   OV_OP_JOINED_LINES  the same for lines, all in one shape
+//   OV_OP_POLYGONIZE    the faces that a shapefile of lines encloses
+//   OV_OP_INTEGRATE     all layers snapped to each other, with a result for each kind among them
+//   OV_OP_LINES_LINES, OV_OP_POINTS_AREAS, OV_OP_POINTS_LINES, OV_OP_POINTS_POINTS and their
+//                       non-planar forms: two layers of those kinds; the first gives points too
+//
+// ---- Outputs
+//
+// A file is named OutputRoot and its suffix, and replaces what is there: the root must not be the
+// name of a source, as it is when left empty. With several kinds of result, "_a", "_l" and "_p" are
+// added to it. A request without any output but parentage gets the shapefile of its result.
+//
+//   PolygonShapeOutput     .shp  ID (from 1), Area (1 where it is above 1,000,000)
+//   LineShapeOutput        .shp  ID, Length (divided by 1,000,000 where it is above that). Of an
+//                                area result its chains, with "_l" beside its polygons.
+//   PointShapeOutput       .shp  ID; the points of a multipoint share theirs
+//   MultipointShapeOutput  .shp  ID; takes the place of the former
+//   CoverageOutput               a coverage, as KN_Graph_Build_Coverage makes them. Its arcs and
+//                                nodes get rows with CoverageArcTable and CoverageNodeTable. In one
+//                                that is there, new arcs replace all but the labels.
+//   PolygonParentageTable  .par  areas: polygon (its ID in a shapefile), layer, source feature;
+//                                by OV_OP_INTEGRATE: layer, source feature, polygon;
+//                                points: ID, point within it, layer, the area that it lies in
+//   ChainParentageTable    .lpr  chain, layer, source feature (negative: runs the other way)
+//   NodeParentageTable     .npr  node or point, layer, source feature
+//   ChainSidesTable        .cx   chain, left polygon, right polygon, X, Y, weight, uses
+//   PolygonChainsTable     .pc   polygon, ring, chain (negative: its second ring), start, end node
+//   PolygonAdjacencyTable  .px   polygon, ring, chain, adjacent polygon, X, Y
+//   ChainTopologyTable     .ct   chain, left polygon, right polygon, start node, end node
+//
+// Two kinds of table do not read back. Beside a shapefile, database or channel output the outside
+// is polygon 0, not 1; and ".cx" values of 12 characters or more run together.
+//
+// DatabaseOutput writes to PostgreSQL with PostGIS. ConnectionFile has lines "KEYWORD value", up to
+// the first blank one: SERVER (a host or a socket folder), INSTANCE (the port), DATABASE, USERNAME,
+// PASSWORD and CONFIG (a tablespace). A value holds no blank and none of = , ; '. Each FeatureType
+// (set those not used to KN_OUTPUT_NONE) makes a table of "Fid" and a geometry column "Polygon",
+// "Arc" or "Point", and replaces one of its name: Dataset, OutputRoot, a word for the type and
+// OutputName, joined by "_", in at most 63 bytes. The tables "Graphs" and "Graph_Classes" list
+// them. Dangles of an area result that are no longer than DangleDistance get no row. Messages go to
+// standard output.
 
 #include <cstdio>
 
@@ -63,6 +146,22 @@ using KN_IdTableHook = int32_t (*)(void* image, int32_t operation, uint32_t id, 
 using KN_IdToXYHook = int32_t (*)(const OvParamBlock* params, int32_t operation, int32_t id,
                                   double* first, double* second);
 
+// What a layer of a spatial database holds.
+enum KN_OUTPUT_TYPE : int32_t {
+  KN_OUTPUT_POLY = 1,    // of an area result: its polygons
+  KN_OUTPUT_ARC = 2,     // of an area result: the chains between its polygons
+  KN_OUTPUT_NODE = 3,    // makes no layer, and prints "Not implemented"
+  KN_OUTPUT_ROUTE = 4,   // those chains, or the lines of a line result
+  KN_OUTPUT_LINE = 5,    // of a line result: its lines
+  KN_OUTPUT_POINT = 6,   // of a point result: the nodes of OV_OP_INTEGRATE; else it stays empty
+  KN_OUTPUT_REGION = 7,  // as KN_OUTPUT_POLY, under another name
+  KN_OUTPUT_NONE = 8,
+};
+
+// For points that are parts of lines: references name them by the first word of their records, and
+// in the first mode so do their keys.
+enum OvRelatePointMode : int32_t { OV_POINTS_BY_SOURCE = 1, OV_POINT_REFS_BY_SOURCE = 2 };
+
 struct OverlayControlData {
   int32_t LayerCount;                // 1 to 32
   double Tolerance;                  // XY cluster tolerance in data units
@@ -76,7 +175,7 @@ struct OverlayControlData {
   char CodeFile[KN_NAME_SIZE];    // selection expression in braces, or a file that holds it
   char OutputRoot[KN_NAME_SIZE];  // what the names of all results begin with
   char Dataset[KN_NAME_SIZE];
-  int32_t FeatureType[3];  // 1 poly, 2 arc, 3 node, 4 route, 5 line, 6 point, 7 region, 8 none
+  int32_t FeatureType[3];  // each a KN_OUTPUT_TYPE
   char OutputName[3][KN_NAME_SIZE];
   char ConnectionFile[KN_NAME_SIZE];
 
@@ -98,8 +197,8 @@ struct OverlayControlData {
   int32_t ProcessorSwitch1;  // line ends are not numbered
   int32_t ProcessorSwitch2;  // the input is planar already
   int32_t SkipDelooping, GeodesicDeloopSwitch;
-  int32_t RelatePointMode;
-  int32_t CrackRetryMode;  // 1 retry with ten times the tolerance, 2 refine the grid
+  int32_t RelatePointMode;  // 0, or an OvRelatePointMode
+  int32_t CrackRetryMode;   // 1 retry with ten times the tolerance, 2 refine the grid
   int32_t UFGridOverload, TileLock;
   int32_t GraphKindFlag;  // upright lines, with several heights at one place, are kept
   int32_t TileBoundaryRefs, TileLayer;

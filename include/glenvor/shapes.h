@@ -21,13 +21,17 @@
 //
 // A box is xmin, ymin, xmax, ymax. A Z or M block is the smallest and the largest value, then n
 // values; anything below -1e38 is a missing value. The curve count, always 0, stands in general
-// polylines and polygons that have bit 29 set or none of the bits 24 to 29. Rings are closed and
-// outer rings run clockwise.
+// polylines and polygons that have bit 29 set or none of the bits 24 to 29. Outer rings run
+// clockwise.
+//
+// In the areas of a class every ring ends exactly where it starts, the first part starts at point
+// 0, and there are no points without a part. An operation that meets another area fails with {2,
+// 2}.
 
 #include "glenvor/records.h"
 
 // Makes the polygon of a rectangle, which is not checked. Release it with free(). {2, 2} and a null
-// shape when there is no memory.
+// shape when there is no memory, {2, 3} without a place for it.
 KN_API KN_Status KN_Shape_Generate_Rectangle(const KN_Mbr& rectangle, int32_t** shape);
 
 // Whether two shapes differ in type, box, parts, points or their Z, M and identifier values. Rings
@@ -35,6 +39,87 @@ KN_API KN_Status KN_Shape_Generate_Rectangle(const KN_Mbr& rectangle, int32_t** 
 // always differ. {2, 71} when the first shape has no known type; {2, 2} when a part starts outside
 // its shape.
 KN_API KN_Status KN_Shape_Geometry_Compare(const int32_t* a, const int32_t* b, bool* differ);
+
+// ---- Mending and judging one line or polygon, outside any graph
+//
+// The grid comes from KN_Context_Set_Params; without one a call ends with {3, 234} or {3, 235}. A
+// tolerance that is not above 0 stands for that of those parameters. The frame of the work is the
+// shape's own box, unless the extent of the parameters holds it; a tolerance above a fifth of the
+// frame both ways gives {3, 198}. Interrupt_Call is asked with a null graph; no steps are reported.
+//
+// The input is never changed. Results belong to the context until they are given back with
+// KN_Shape_Free; a failure leaves none. `parentage` and `out_parentage` may be null.
+//
+// {2, 43} without a context, {2, 257} without a shape, {2, 3} without a place for shape or verdict,
+// {2, 53} for an unknown kind, {2, 2} when a part starts outside its shape.
+
+// What the parts of a shape are taken for.
+enum KN_STYPE : int32_t {
+  // The parts, whatever their direction, cut the plane into faces. A face is kept when the fewest
+  // edges to cross from outside are odd in number; a stretch that is run twice is one edge. Loose
+  // ends and spikes go. A line type becomes its polygon type.
+  KN_STYPE_AREAS = 0,
+
+  // Parts stay whole and get a vertex where they cross. The type stays, also that of a polygon.
+  KN_STYPE_LINES = 1,
+
+  // Parts are cut where they meet, and a stretch that is run twice is there once. The type stays.
+  KN_STYPE_PLANAR_LINES = 2,
+};
+
+// Cuts crossings, merges vertices within the tolerance and builds the parts anew. Lines are also
+// joined where exactly two ends meet when the option is KN_OPTION_JOIN_PARTS; other options mean
+// nothing. A shape of which nothing is left comes back without parts. So does one that had none,
+// and then `out_parentage` is not written. May be called from a callback. Vertices that end up less
+// than three tolerances apart may be merged by a further call.
+// {2, 68} for points, {2, 72} for curves, {2, 71} for an unknown type.
+KN_API KN_Status KN_Shape_Simplify(void* context, const int32_t* shape, const int32_t* parentage,
+                                   KN_STYPE kind, KN_OPTION option, double tolerance,
+                                   int32_t** out_shape, int32_t** out_parentage);
+
+// The same for lines. As areas, the faces are coloured so that neighbours differ, and only the
+// colour with the longest outline is kept. That is repeated until the number of rings settles;
+// {2, 252} when six passes do not settle it. {2, 31} while an operation runs on the context.
+KN_API KN_Status KN_Shape_ColorMap_Simplify(void* context, const int32_t* shape,
+                                            const int32_t* parentage, KN_STYPE kind,
+                                            KN_OPTION option, double tolerance, int32_t** out_shape,
+                                            int32_t** out_parentage);
+
+// The first fault that was found in a shape.
+enum KN_SVALID_STATUS : int32_t {
+  KN_SVALID_OK = 0,            // also a shape without parts
+  KN_SVALID_UNDECIDED = 1,     // the call failed
+  KN_SVALID_NOT_COMPARED = 2,  // lines that were simplified without cutting or merging anything
+
+  // Segments cross, or vertices are within the tolerance. Under KN_STYPE_LINES that holds for
+  // closed lines and parts that touch, too: KN_STYPE_PLANAR_LINES is the test for those.
+  KN_SVALID_CUT_OR_MERGED = 3,
+
+  KN_SVALID_POINTS = 4,  // neither a line nor a polygon
+  KN_SVALID_CURVES = 5,
+  KN_SVALID_BOUNDARY_DIFFERS = 6,  // areas: a stretch is run twice, as in a spike
+  KN_SVALID_WRONG_DIRECTION = 7,   // areas: a ring runs the wrong way round
+  KN_SVALID_STRAY_ARC = 8,         // a stretch would vanish, as that of an open ring
+  KN_SVALID_NOT_PLANAR = 9,        // planar lines: parts would be cut, or a stretch is run twice
+  KN_SVALID_PART_COUNT = 10,       // lines: a part would vanish
+  KN_SVALID_OUTSIDE_BOX = 11,      // or a coordinate is no number
+  KN_SVALID_OUTSIDE_Z_RANGE = 12,
+  KN_SVALID_OUTSIDE_M_RANGE = 13,
+  KN_SVALID_UNKNOWN_TYPE = 14,
+};
+
+// Judges whether simplifying would leave the shape as it is. Succeeds whatever the verdict. Where
+// the context's Z method is KN_ADJUST_SPREAD, lines may touch and be closed. {2, 31} while an
+// operation runs on the context.
+KN_API KN_Status KN_Shape_Validate(void* context, const int32_t* shape, KN_STYPE kind,
+                                   double tolerance, KN_SVALID_STATUS* verdict);
+
+// Judges likewise, but without counting parts, and hands out the simplified shape. There is none
+// for a shape without parts, nor after the verdicts 4, 5 and 11 to 14.
+KN_API KN_Status KN_Shape_Validate_And_Simplify(void* context, const int32_t* shape,
+                                                const int32_t* parentage, double tolerance,
+                                                KN_SVALID_STATUS* verdict, KN_STYPE kind,
+                                                int32_t** out_shape, int32_t** out_parentage);
 
 // Frees a shape and a parentage block that the engine made in this context, and sets the pointers
 // to null. Either may be left out. Anything that the engine did not make is not freed.

@@ -268,6 +268,15 @@ bool ov_classlist_several_features(const OvClassList* list) {
   return entry;
 }
 
+bool ov_classlist_same_keys(const OvClassList& a, const OvClassList& b) {
+  const OvClassEntry *at_a = a.first, *at_b = b.first;
+  while (at_a && at_b && at_a->key == at_b->key) {
+    at_a = at_a->next;
+    at_b = at_b->next;
+  }
+  return !at_a && !at_b;
+}
+
 bool ov_classlist_equal(const OvClassList* a, const OvClassList* b) {
   if (a == b) return true;
   if (!a || !b) return false;

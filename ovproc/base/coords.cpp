@@ -204,24 +204,6 @@ void ov_coord_set_valid_ranges(OvCoordFrame& frame) {
   frame.xy_high = frame.zm_high = OV_GRID_LIMIT;
 }
 
-int32_t ov_coord_check_extent(const OvCoordFrame& frame, const OvPoint& p) {
-  const OvCoordXY& xy = frame.mapping.xy;
-  const auto report = [&](char axis, int64_t minimum, int64_t maximum) {
-    if (!KN_Log_Enabled()) return;
-    KN_Log_Print_Both("%c coord out of extent at: %" PRId64 " %" PRId64 "\n", axis, p.x, p.y);
-    KN_Log_Print_Both("%cMin: %" PRId64 ", %cMax: %" PRId64 "\n", axis, minimum, axis, maximum);
-  };
-  if (p.x < xy.grid_xmin || p.x > xy.grid_xmax) {
-    report('X', xy.grid_xmin, xy.grid_xmax);
-    return OV_X_OUTSIDE_EXTENT;
-  }
-  if (p.y < xy.grid_ymin || p.y > xy.grid_ymax) {
-    report('Y', xy.grid_ymin, xy.grid_ymax);
-    return OV_Y_OUTSIDE_EXTENT;
-  }
-  return 0;
-}
-
 int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p) {
   const auto valid = [&](int64_t v) { return v >= frame.xy_low && v <= frame.xy_high; };
   if (valid(p.x) && valid(p.y)) return 0;

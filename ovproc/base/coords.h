@@ -48,7 +48,6 @@ void ov_coord_setup_empty(OvWorkArea& work);
 // The ranges in which grid values are valid follow from the rounding mode.
 void ov_coord_set_valid_ranges(OvCoordFrame& frame);
 
-int32_t ov_coord_check_extent(const OvCoordFrame& frame, const OvPoint& p);  // 0, 239, 240
-int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);   // 0, 243, 244
-int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);              // 0, 245
-int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);              // 0, 246
+int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);  // 0, 243, 244
+int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);             // 0, 245
+int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);             // 0, 246

@@ -1,11 +1,10 @@
 #pragma once
 
 // Everything that the processor asks of the exchange subsystem: files, coverages and spatial
-// databases as sources and sinks. That subsystem lies above the processor and fills this table when
-// the library is loaded. An entry that it does not fill refuses with the status of a file or
-// database that cannot be opened, so that no run takes a missing source for an empty one.
+// databases as sources and sinks. That subsystem lies above the processor and defines this table;
+// the contract of an entry stands with its function there.
 //
-// The state behind the sinks of one kind is the process's: one run at a time writes to them.
+// What a sink keeps between calls hangs on the run's work area, so runs do not meet.
 // Statuses are 0 for success. Texts name files as the request gives them.
 
 #include <cstdint>
@@ -20,8 +19,9 @@ struct OvExchange {
   using Run = int32_t (*)(OvWorkArea& work);
   using Layer = int32_t (*)(OvWorkArea& work, int32_t layer);  // index, from 0
   using Vertex = int32_t (*)(OvWorkArea& work, const OvPoint& at);
+  using PartVertex = void (*)(OvWorkArea& work, bool new_part, const OvPoint& at);
 
-  // Sources. The extents are in coordinates.
+  // Sources. The extents are in coordinates; KN_EMPTY_MBR where there are no features.
   int32_t (*Shapefile_Get_Extent)(const char* name, KN_Mbr& extent);
   int32_t (*Coverage_Get_Extent)(const char* name, KN_Mbr& extent);
   int32_t (*Coverage_Get_Precision)(const char* name, int32_t& precision);
@@ -42,21 +42,16 @@ struct OvExchange {
 
   // The database of the whole run. Connecting succeeds while the run's database output is off.
   Run SpatialDb_Connect;
-  int32_t (*SpatialDb_Disconnect)();
+  void (*SpatialDb_Disconnect)(OvWorkArea& work);  // rolls back what is not committed
 
-  // Shapefile sinks. The names are without "_l" and the like; writing empties the working shape.
-  int32_t (*Shapefile_Create_Area_Output)(const char* name);
-  int32_t (*Shapefile_Create_Line_Output)(const char* name);
-  int32_t (*Shapefile_Create_Point_Output)(const char* name, bool multipoint);
-  void (*Shapefile_Polygon_Add_Vertex)(OvWorkArea& work, const OvPoint& at, int32_t polygon,
-                                       int32_t ring);
-  void (*Shapefile_Line_Add_Vertex)(OvWorkArea& work, const OvPoint& at);
-  void (*Shapefile_Line_Add_Part_Vertex)(OvWorkArea& work, const OvPoint& at, int32_t number);
+  // Shapefile sinks. The names are without ".shp"; writing empties the working shape.
+  int32_t (*Shapefile_Create_Area_Output)(OvWorkArea& work, const char* name);
+  int32_t (*Shapefile_Create_Line_Output)(OvWorkArea& work, const char* name);
+  int32_t (*Shapefile_Create_Point_Output)(OvWorkArea& work, const char* name, bool multipoint);
+  PartVertex Shapefile_Polygon_Add_Vertex, Shapefile_Line_Add_Vertex;
   void (*Shapefile_Point_Add_Vertex)(OvWorkArea& work, const OvPoint& at);
-  int32_t (*Shapefile_Write_Polygon)();
-  int32_t (*Shapefile_Write_Line)();
-  int32_t (*Shapefile_Write_Point)();
-  void (*Shapefile_Close_Output)();
+  Run Shapefile_Write_Polygon, Shapefile_Write_Line, Shapefile_Write_Point;
+  Run Shapefile_Close_Output;
 
   // Coverage sinks. Vertex entries answer 1 when the arc is full and must be cut.
   Run Coverage_Create_Area_Output, Coverage_Create_Line_Output, Coverage_Create_Point_Output;
@@ -66,7 +61,7 @@ struct OvExchange {
   int32_t (*Coverage_Write_Arc)(OvWorkArea& work, const OvArc& arc);
   int32_t (*Coverage_Write_Arc_Attributes)(OvWorkArea& work, const OvArc& arc);
   int32_t (*Coverage_Write_Node_Attributes)(OvWorkArea& work, const OvArc& arc);
-  void (*Coverage_Polygon_Add_Vertex)(OvWorkArea& work, bool new_ring, const OvPoint& at);
+  PartVertex Coverage_Polygon_Add_Vertex;
   void (*Coverage_Pal_Add_Entry)(OvWorkArea& work, int32_t chain, int32_t node, int32_t polygon);
   int32_t (*Coverage_Write_Polygon)(OvWorkArea& work, int32_t polygon);
   int32_t (*Coverage_Write_Label)(OvWorkArea& work, int32_t number, const OvPoint& at);
@@ -81,14 +76,14 @@ struct OvExchange {
   int32_t (*Coverage_Write_Node_Parentage)(OvWorkArea& work, int32_t node, int32_t layer,
                                            int32_t feature);
 
-  // Database sinks. Vertex entries answer 1 when the row is full.
+  // Database sinks. Adding a vertex to a line answers whether its chain is full.
   Run SpatialDb_Open_Area_Output, SpatialDb_Open_Line_Output, SpatialDb_Open_Point_Output;
   Run SpatialDb_Close_Output;  // commits
-  int32_t (*SpatialDb_Start_Line)(OvWorkArea& work, const OvArc& arc);
-  Vertex SpatialDb_Add_Vertex;
+  void (*SpatialDb_Start_Line)(OvWorkArea& work, const OvArc& arc);
+  bool (*SpatialDb_Add_Vertex)(OvWorkArea& work, const OvPoint& at);
   int32_t (*SpatialDb_Write_Line)(OvWorkArea& work, int32_t end_node, bool turn_back,
                                   bool& dropped);
-  Vertex SpatialDb_Polygon_Add_Vertex;
+  PartVertex SpatialDb_Polygon_Add_Vertex;
   int32_t (*SpatialDb_Write_Polygon)(OvWorkArea& work, int32_t polygon);
   int32_t (*SpatialDb_Write_Point)(OvWorkArea& work, int32_t number, const OvPoint& at);
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "ovproc/base/work_area.h"
@@ -320,10 +322,17 @@ OvKind current_result(const OvParamBlock& params) {
 
 int32_t outside_mode(const OvParamBlock& params, OvSourceKind source, OvKind type) {
   if (source == OvSourceKind::channel) return 2;
+  const bool bare_sides = params.selects_by_features() ||
+                          (source == OvSourceKind::shapefile && params.keeps_all_kinds());
   if (type != OvKind::area)
-    return source == OvSourceKind::shapefile && params.keeps_all_kinds() ? 2 : 0;
+    return bare_sides && (source == OvSourceKind::shapefile || source == OvSourceKind::coverage)
+               ? 2
+               : 0;
   if (source == OvSourceKind::shapefile || source == OvSourceKind::coverage_regions) return 2;
-  if (source == OvSourceKind::coverage) return params.code_is(OV_OP_COVERAGE_RINGS) ? 2 : 1;
+  // A run that tells its areas by their features would take the outside for one of them.
+  const bool by_features = params.code_is(OV_OP_COVERAGE_RINGS) || params.markers.feature_overlay ||
+                           params.integrates() || params.splits_polygons();
+  if (source == OvSourceKind::coverage) return by_features ? 2 : 1;
   return 0;
 }
 
@@ -395,8 +404,8 @@ void Ovproc_Print_Control(const OvWorkArea& work) {
                                                   "line", "point", "region"};
   KN_Log_Print(log, "  Dataset: %s\n", params.request.Dataset);
   for (const int32_t type : params.request.FeatureType) {
-    if (type == 8) continue;
-    if (type >= 1 && type <= 7)
+    if (type == KN_OUTPUT_NONE) continue;
+    if (type >= KN_OUTPUT_POLY && type <= KN_OUTPUT_REGION)
       KN_Log_Print(log, "  FeatureType: %s\n", kFeatureTypes[type - 1]);
     else
       KN_Log_Print(log, "  Invalid output type");
@@ -407,6 +416,9 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
   source = {};
   source.kind = OvSourceKind::text_segments;
   char pieces[4][sizeof source.name] = {};
+  const std::string_view whole = spec;
+  const std::string_view folder = whole.substr(0, whole.rfind('/') + 1);
+  spec += folder.size();
   int32_t count = 0;
   while (count < 4) {
     spec += std::strspn(spec, ".");
@@ -416,7 +428,7 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
     spec += length;
   }
   if (!count) return OV_SOURCE_EMPTY;
-  std::memcpy(source.name, pieces[0], sizeof source.name);
+  (std::string(folder) + pieces[0]).copy(source.name, sizeof source.name - 1);
   std::memcpy(source.subclass, pieces[3], sizeof source.subclass);
 
   using Word = std::pair<const char*, OvSourceKind>;

@@ -47,6 +47,8 @@ struct OvLayer {
   int32_t outside_mode;  // other than 2: the universe frame gives the layer an outside key
   OvBox extent;          // on the grid; by the input stage
   int32_t features;      // counted by the area readers, running sums after the input stage
+
+  bool has_outside() const { return outside_mode != 2; }
 };
 
 // What the request's operation code asked for besides its working code.
@@ -142,6 +144,12 @@ struct OvParamBlock {
   uint32_t feature_one_layers;  // layers whose feature 1 is no outside
   bool has_part_classes, has_z, has_vertex_attrs;
 
+  // Whether the segments have to be made planar. Upright lines bring stubs that no earlier run has
+  // cracked.
+  bool cracks() const {
+    return !input_is_planar && !dissolve_mode && (!markers.no_crack_cluster || keeps_upright_lines);
+  }
+
   // ---- What working codes have in common
 
   // Features come back as themselves, snapped and cracked.
@@ -186,6 +194,12 @@ struct OvParamBlock {
   bool overlays_points_with_points() const {
     return code_is(OV_OP_POINTS_POINTS_NONPLANAR, OV_OP_POINTS_POINTS);
   }
+  // Lines are selected by the features that run along them, not by what lies on their sides.
+  bool overlays_line_features() const { return markers.feature_overlay && line_result; }
+  // The same for lines and points, in whatever run: nothing stands for the plane beside them.
+  bool selects_by_features() const {
+    return overlays_line_features() || overlays_lines_with_lines() || markers.point_overlay;
+  }
   // Points are labels, written after the polygons that they lie in.
   bool has_labels() const { return code_is(OV_OP_LABEL_COVERAGE) || markers.points_after_areas; }
   // The last step of a validation, which asks which areas hold each line.
@@ -203,8 +217,8 @@ int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& par
 // Writes what the run was asked for to its log.
 void Ovproc_Print_Control(const OvWorkArea& work);
 
-// Cuts a layer's source at its dots: name, kind, and for coverages the kind of feature and its
-// subclass. A name alone is a text segment list. 0, or 15, 49 or 50.
+// Cuts a layer's source at the dots behind its last "/": name, kind, and for coverages the kind of
+// feature and its subclass. A name alone is a text segment list. 0, or 15, 49 or 50.
 int32_t ov_input_parse_source(const char* spec, OvSource& source);
 
 // The output root for the current result kind, in runs that write several.

@@ -16,8 +16,7 @@ constexpr float kMaxSummedWeight = 1e7f;
 
 void count_segment(OvWorkArea& work) {
   OvStore& store = work.store;
-  store.halves += 2;
-  if (store.halves > kMaxHalves) ov_end_at_limit(work.pools, OV_TOO_MANY_HALF_SEGMENTS);
+  ov_store_count_halves(work);
   if (++store.sequence > kMaxSegments) ov_end_at_limit(work.pools, OV_TOO_MANY_SEGMENTS);
 
   const int32_t made = store.sequence - store.progress_mark;
@@ -147,6 +146,11 @@ void ov_vertex_join(KN_PoolSet& pools, OvVertex& vertex, OvEnd& end) {
     ov_classlist_merge(pools, vertex.classes, end.classes);
   }
   ov_vattr_list_merge(pools, vertex.attrs, end.attrs);
+}
+
+void ov_store_count_halves(OvWorkArea& work) {
+  work.store.halves += 2;
+  if (work.store.halves > kMaxHalves) ov_end_at_limit(work.pools, OV_TOO_MANY_HALF_SEGMENTS);
 }
 
 void ov_yskip_init_levels(OvWorkArea& work) {

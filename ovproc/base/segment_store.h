@@ -106,7 +106,7 @@ struct OvArc {
 // How equal segments merge and which halves the walks pass; set once a run from its working code.
 struct OvStoreRules {
   bool cancel_common;  // keys on both sides cancel each other
-  bool xor_left;       // left lists form their symmetric difference
+  bool xor_left;       // the lists of each side form their symmetric difference
   bool keep_masks;     // masks are not rebuilt from the lists
   uint32_t feature_one_layers;
   bool filter;         // walks pass selected areas' segments, else lines' own
@@ -190,6 +190,9 @@ OvHalfSegment* ov_store_add_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const 
 // The same for segments made of stored ones: the sizing of the grid does not count them.
 OvHalfSegment* ov_store_put_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const OvSides& sides);
 
+// Counts the halves of a segment against the limit of the run, for one that is only looked up.
+void ov_store_count_halves(OvWorkArea& work);
+
 // A segment taken out of the store, to be put back in pieces or between other vertices. The sides
 // are seen from the first end to the second and stay valid until it is dropped; the vertices keep
 // counting its ends.
@@ -222,7 +225,6 @@ OvHalfSegment* ov_yskip_next_flagged(OvWorkArea& work, OvHalfSegment* half);
 OvHalfSegment* ov_yskip_next_node_vertex(OvWorkArea& work, OvHalfSegment* half);
 OvHalfSegment* ov_yskip_next_paired(OvWorkArea& work, OvHalfSegment* half);
 
-void ov_yskip_count_vertex_uses(OvWorkArea& work);
 void ov_yskip_print_stats(OvWorkArea& work);
 
 // Before the lists or masks of a stored segment change: gives it a record of its own, whose lists

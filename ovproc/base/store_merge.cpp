@@ -76,7 +76,9 @@ void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& 
                    const OvClassRecord& stored) {
   if (rules.xor_left) {
     record.left_mask ^= stored.left_mask;
+    record.right_mask ^= stored.right_mask;
     ov_classlist_xor(pools, record.left, stored.left);
+    ov_classlist_xor(pools, record.right, stored.right);
   } else if (rules.depth_count) {
     add_depths(record, stored);
   } else {

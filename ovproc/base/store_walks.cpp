@@ -39,12 +39,13 @@ OvHalfSegment* with_new_arc(OvWorkArea& work, OvHalfSegment* half) {
   return half;
 }
 
-// The entries that stand for one feature on both sides: -k, and the same feature in layer 2.
+// The entries of layer 2 that stand there with both signs: the two sides of a collapsed area. An
+// outline of another layer is no such side, even if its feature has the same number.
 OvClassList sponge_pairs(KN_PoolSet& pools, const OvClassList& self) {
-  constexpr int32_t kOtherLayer = 1 << kFeatureBits;
   OvClassList pairs{};
   for (const OvClassEntry* entry = self.first; entry && entry->key < 0; entry = entry->next) {
-    const OvClassKey twin = kOtherLayer | (-entry->key & kMaxFeature);
+    if (ov_key_layer(entry->key) != 2) continue;
+    const OvClassKey twin = -entry->key;
     const OvClassEntry* other = entry->next;
     while (other && other->key < twin) other = other->next;
     if (!other || other->key != twin) continue;
@@ -135,16 +136,6 @@ OvHalfSegment* ov_yskip_next_paired(OvWorkArea& work, OvHalfSegment* half) {
   }
   ov_classlist_clear(work.pools, pairs);
   return with_new_arc(work, next);
-}
-
-void ov_yskip_count_vertex_uses(OvWorkArea& work) {
-  const auto for_each_half = [&](auto visit) {
-    for (OvHalfSegment* half = ov_yskip_first(work); half; half = ov_yskip_next(work, half)) {
-      visit(*half->vertex);
-    }
-  };
-  for_each_half([](OvVertex& vertex) { vertex.uses = 0; });
-  for_each_half([](OvVertex& vertex) { ++vertex.uses; });
 }
 
 void ov_store_equalize_vertices(OvWorkArea& work) {

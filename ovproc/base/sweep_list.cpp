@@ -111,8 +111,3 @@ OvSweepNode* ov_sweep_right(const OvSweepNode* node) {
   OvSweepNode* right = SweepList::next(node);
   return right->half ? right : nullptr;
 }
-
-int32_t ov_sweep_compare(const OvCrackSegment& segment, const OvHalfSegment* stored) {
-  return compare(segment.p1, segment.p2, segment.serial1 != 0 || segment.serial2 != 0, stored->at(),
-                 stored->partner->at(), *stored);
-}

@@ -32,6 +32,3 @@ bool ov_sweep_try_replace(OvSweepNode* node, OvHalfSegment* half);
 // The neighbours, or null past either end. The one right of the head is the list's first.
 OvSweepNode* ov_sweep_left(const OvSweepNode* node);
 OvSweepNode* ov_sweep_right(const OvSweepNode* node);
-
-// Where a stored segment lies from a new one: 1 left, 2 right, 0 cannot be told, 3 contradiction.
-int32_t ov_sweep_compare(const OvCrackSegment& segment, const OvHalfSegment* stored);

@@ -48,12 +48,6 @@ OvTriple* ov_tripleset_find_or_insert(OvWorkArea& work, OvTripleSet* set, int32_
   return added;
 }
 
-void ov_tripleset_insert_classlist(OvWorkArea& work, OvTripleSet* set, const OvClassList& list) {
-  for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
-    ov_tripleset_find_or_insert(work, set, 0, entry->key, 0);
-  }
-}
-
 OvTriple* ov_tripleset_first(OvTripleSet* set) {
   return after(set);
 }

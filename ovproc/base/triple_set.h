@@ -20,9 +20,6 @@ void ov_tripleset_free(OvWorkArea& work, OvTripleSet* set);
 OvTriple* ov_tripleset_find_or_insert(OvWorkArea& work, OvTripleSet* set, int32_t kind, int32_t a,
                                       int32_t b);
 
-// Adds (0, key, 0) for each key.
-void ov_tripleset_insert_classlist(OvWorkArea& work, OvTripleSet* set, const OvClassList& list);
-
 OvTriple* ov_tripleset_first(OvTripleSet* set);  // null when empty
 OvTriple* ov_tripleset_next(OvTriple* triple);   // null at the end
 int32_t ov_tripleset_size(const OvTripleSet* set);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "ovproc/base/work_area.h"
+#include "runtime/context.h"
 #include "runtime/log.h"
 
 namespace {
@@ -18,14 +19,14 @@ constexpr int32_t kMaxAttempts = 13;
 constexpr int64_t kRefinement = 20;
 
 // A direction in which the segments hardly extend takes the other's sum. Where they extend in
-// neither, the run's extent stands in.
-void balance_sums(OvUniformGrid& grid, double tolerance, const OvBox& run) {
+// neither, their extent stands in.
+void balance_sums(OvUniformGrid& grid, double tolerance) {
   double &x = grid.sum_x, &y = grid.sum_y;
   if (tolerance > x) x = y;
   if (tolerance > y) y = x;
   if (tolerance > x) {
-    x = static_cast<double>(run.xmax - run.xmin);
-    y = static_cast<double>(run.ymax - run.ymin);
+    x = static_cast<double>(grid.extent.xmax - grid.extent.xmin);
+    y = static_cast<double>(grid.extent.ymax - grid.extent.ymin);
   }
   if (x / y > kMaxAspect) {
     y = x;
@@ -56,6 +57,20 @@ void choose_spacing(OvUniformGrid& grid, double tolerance, bool refined) {
   grid.y_spacing = spacing(y);
 }
 
+bool is_on_globe(const OvWorkArea& work) {
+  const KN_Context* const context = ov_context(work);
+  return context && context->buffer.globe;
+}
+
+// What a geodesic buffer cuts at the edge of its span lies at both ends of a long, flat extent. If
+// its segments are short, they never ask for cells that are wide enough.
+void widen_cells(OvUniformGrid& grid) {
+  constexpr int64_t kRoomyCells = kMaxCells - kBlockSide;
+  const OvBox& extent = grid.extent;
+  grid.x_spacing = std::max(grid.x_spacing, (extent.xmax - extent.xmin) / kRoomyCells + 1);
+  grid.y_spacing = std::max(grid.y_spacing, (extent.ymax - extent.ymin) / kRoomyCells + 1);
+}
+
 // Sets the offset for which the extent, widened by the tolerance, begins in the first cell; answers
 // how many cells it takes.
 int64_t lay_cells(int64_t minimum, int64_t maximum, int64_t spacing, double tolerance,
@@ -83,8 +98,9 @@ int32_t choose_cells(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const double tolerance = params.cluster_tolerance;
   for (int32_t attempt = 1; grid.segments > 0; ++attempt) {
-    balance_sums(grid, tolerance, params.extent);
+    balance_sums(grid, tolerance);
     choose_spacing(grid, tolerance, params.grid_refined);
+    if (attempt == kMaxAttempts && is_on_globe(work)) widen_cells(grid);
     const int64_t columns =
         lay_cells(grid.extent.xmin, grid.extent.xmax, grid.x_spacing, tolerance, grid.x_offset);
     const int64_t rows =
@@ -106,55 +122,56 @@ uint16_t clamp_cell(double cells, int32_t count) {
   return static_cast<uint16_t>(std::clamp(cells + 0.5, 1.0, static_cast<double>(count)));
 }
 
-// One of the two lines beside a segment. It records each cell that it comes to; between two cells
-// that only touch at a corner it takes the one of the other two that lies closer to the line.
-class CorridorSide {
- public:
-  CorridorSide(const OvUniformGrid& grid, const OvPoint& from, double ux, double uy,
-               double distance, std::vector<OvCell>& cells)
-      : grid_(grid),
-        ux_(ux),
-        uy_(uy),
-        distance_(distance),
-        x1_(static_cast<double>(from.x + grid.x_offset)),
-        y1_(static_cast<double>(from.y + grid.y_offset)),
-        cells_(cells) {}
+// A corridor's box along one axis of the grid. Places are coordinates with the offset added.
+struct Reach {
+  Reach(int64_t from, int64_t to, int64_t offset, int64_t cell_size, int32_t cell_count)
+      : start(static_cast<double>(from + offset)),
+        delta(static_cast<double>(to - from)),
+        spacing(static_cast<double>(cell_size)),
+        count(cell_count) {}
 
-  void move_to(double along) {
-    const double x = x1_ - distance_ * uy_ + along * ux_;
-    const double y = y1_ + distance_ * ux_ + along * uy_;
-    const OvCell next{clamp_cell(x / static_cast<double>(grid_.x_spacing), grid_.columns),
-                      clamp_cell(y / static_cast<double>(grid_.y_spacing), grid_.rows)};
-    if (at_.column != 0 && next.column != at_.column && next.row != at_.row) {
-      const OvCell above{at_.column, next.row}, beside{next.column, at_.row};
-      record(offset(beside) > offset(above) ? above : beside);
-    }
-    if (next != at_) record(next);
-    at_ = next;
+  void widen(double margin) {
+    low = start + std::min(delta, 0.0) - margin;
+    high = start + std::max(delta, 0.0) + margin;
+    first = cell(low);
+    last = cell(high);
+  }
+  int32_t cell(double place) const { return clamp_cell(place / spacing, count); }
+
+  // The k-th of the cells from `lowest` to `highest`, as the segment runs.
+  uint16_t in_turn(int32_t lowest, int32_t highest, int32_t k) const {
+    return static_cast<uint16_t>(delta < 0 ? highest - k : lowest + k);
   }
 
- private:
-  // How far a cell's centre lies from the line.
-  double offset(const OvCell& cell) const {
-    const double x = cell.column * static_cast<double>(grid_.x_spacing) - x1_;
-    const double y = cell.row * static_cast<double>(grid_.y_spacing) - y1_;
-    return std::fabs(y * ux_ - x * uy_ - distance_);
-  }
-
-  // The two lines are less than a cell apart: a cell that both meet is among the last ones.
-  void record(const OvCell& cell) {
-    constexpr std::ptrdiff_t kRecent = 16;
-    const auto recent = cells_.end() - std::min<std::ptrdiff_t>(kRecent, std::ssize(cells_));
-    if (std::find(recent, cells_.end(), cell) == cells_.end()) cells_.push_back(cell);
-  }
-
-  const OvUniformGrid& grid_;
-  double ux_, uy_;
-  double distance_;  // to the left
-  double x1_, y1_;
-  std::vector<OvCell>& cells_;
-  OvCell at_{0, 0};
+  double start, delta, spacing;
+  int32_t count;
+  double low = 0, high = 0;
+  int32_t first = 0, last = 0;
 };
+
+// The corridor is where its box and the endless strip around the segment overlap. The walk goes
+// from cell border to cell border along one axis; where the strip meets the two borders tells which
+// cells across it are covered between them. `width` is the tolerance times the segment's length.
+template <class Record>
+void walk_corridor(const Reach& along, const Reach& across, double width, Record record) {
+  const bool fills_box = across.first == across.last || along.delta == 0;
+  for (int32_t step = 0; step <= along.last - along.first; ++step) {
+    const uint16_t cell = along.in_turn(along.first, along.last, step);
+    int32_t lowest = across.first, highest = across.last;
+    if (!fills_box) {
+      const auto line_at = [&](double place) {
+        return across.start + (place - along.start) * across.delta / along.delta;
+      };
+      const double a = line_at(cell == along.first ? along.low : (cell - 0.5) * along.spacing);
+      const double b = line_at(cell == along.last ? along.high : (cell + 0.5) * along.spacing);
+      const double margin = width / std::fabs(along.delta);
+      lowest = std::max(lowest, across.cell(std::min(a, b) - margin));
+      highest = std::min(highest, across.cell(std::max(a, b) + margin));
+    }
+    for (int32_t k = 0; k <= highest - lowest; ++k)
+      record(cell, across.in_turn(lowest, highest, k));
+  }
+}
 
 }  // namespace
 
@@ -175,7 +192,7 @@ void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& 
 }
 
 int32_t ov_ugrid_size(OvWorkArea& work) {
-  if (work.params->markers.matches_errors()) return 0;
+  if (work.params->markers.matches_errors() || !work.params->cracks()) return 0;
   return choose_cells(work);
 }
 
@@ -195,17 +212,20 @@ OvCell ov_ugrid_cell(const OvUniformGrid& grid, const OvPoint& p) {
 
 void ov_ugrid_corridor(const OvUniformGrid& grid, const OvPoint& a, const OvPoint& b,
                        double tolerance, std::vector<OvCell>& cells) {
+  Reach x(a.x, b.x, grid.x_offset, grid.x_spacing, grid.columns);
+  Reach y(a.y, b.y, grid.y_offset, grid.y_spacing, grid.rows);
+  const double length = std::sqrt(x.delta * x.delta + y.delta * y.delta);
+  const double share = length > 0 ? tolerance / length : 0;
+  x.widen(share * std::fabs(y.delta));
+  y.widen(share * std::fabs(x.delta));
   cells.clear();
-  const double dx = static_cast<double>(b.x - a.x), dy = static_cast<double>(b.y - a.y);
-  const double length = std::sqrt(dx * dx + dy * dy);
-  const double ux = length > 0 ? dx / length : 0, uy = length > 0 ? dy / length : 0;
-  // A step never passes over a cell.
-  const double step = static_cast<double>(std::min(grid.x_spacing, grid.y_spacing) - 1);
-  CorridorSide right(grid, a, ux, uy, -tolerance, cells);
-  CorridorSide left(grid, a, ux, uy, tolerance, cells);
-  for (double along = 0;; along = std::min(along + step, length)) {
-    right.move_to(along);
-    left.move_to(along);
-    if (along >= length) return;
+  if (x.last - x.first > y.last - y.first) {
+    walk_corridor(x, y, tolerance * length, [&](uint16_t column, uint16_t row) {
+      cells.push_back({column, row});
+    });
+  } else {
+    walk_corridor(y, x, tolerance * length, [&](uint16_t row, uint16_t column) {
+      cells.push_back({column, row});
+    });
   }
 }

@@ -31,7 +31,7 @@ void ov_ugrid_clear(OvUniformGrid& grid);  // no segment yet; the cells stay as 
 void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& b);
 
 // Chooses the cells from the segments' mean extents; 0, or 40 when no size fits. Runs that continue
-// an earlier one keep that run's cells.
+// an earlier one keep that run's cells, and runs that do not crack need none.
 int32_t ov_ugrid_size(OvWorkArea& work);
 
 // To be called before every pass: chooses the cells anew if the tolerance has outgrown them.
@@ -41,6 +41,7 @@ int32_t ov_ugrid_fit(OvWorkArea& work);
 OvCell ov_ugrid_cell(const OvUniformGrid& grid, const OvPoint& p);
 
 // Replaces `cells` by those of the corridor that reaches `tolerance` to both sides of a segment,
-// each once. Segments that cross or pass each other as closely as that have a cell in common.
+// each once, in the order from a to b. Segments that cross or pass each other as closely as
+// that have a cell in common.
 void ov_ugrid_corridor(const OvUniformGrid& grid, const OvPoint& a, const OvPoint& b,
                        double tolerance, std::vector<OvCell>& cells);

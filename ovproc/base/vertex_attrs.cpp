@@ -1,7 +1,9 @@
 #include "ovproc/base/vertex_attrs.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "ovproc/base/pools.h"
 #include "ovproc/base/work_area.h"
@@ -70,9 +72,61 @@ int64_t m_between(int64_t a, int64_t b, double t) {
   return a == OV_GRID_NULL || b == OV_GRID_NULL ? OV_GRID_NULL : between(a, b, t);
 }
 
-bool is_point_feature(const OvParamBlock& params, OvClassKey key) {
+bool is_of_kind(const OvParamBlock& params, OvClassKey key, OvKind kind) {
   const int32_t layer = ov_key_folded_layer(key);
-  return layer <= params.layer_count && params.layers[layer - 1].type == OvKind::point;
+  return layer <= params.layer_count && params.layers[layer - 1].type == kind;
+}
+
+// Calls visit(a, b) with the first entries of every feature that both lists have.
+template <class Visit>
+void each_common_feature(const OvVertexAttr* a, const OvVertexAttr* b, Visit visit) {
+  while (a && b) {
+    const OvClassKey key = std::min(a->key, b->key);
+    if (a->key == b->key) visit(a, b);
+    if (a->key == key) a = end_of_key(a);
+    if (b->key == key) b = end_of_key(b);
+  }
+}
+
+// The features that run along a segment, sorted; none where that is not known or does not matter.
+std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList& a,
+                                       const OvAttrList& b, const OvSides& sides) {
+  const OvStoreRules& rules = work.store.rules;
+  if (a.first == a.last || b.first == b.last || rules.depth_count || rules.pair_features ||
+      work.params->code_is(OV_OP_COVERAGE))
+    return {};
+  std::vector<OvClassKey> along;
+  for (const OvClassList* list : {sides.left, sides.right, sides.self})
+    for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
+      along.push_back(ov_key_abs(entry->key));
+  std::ranges::sort(along);
+  bool names_any = false;
+  each_common_feature(a.first, b.first, [&](const OvVertexAttr* entry, const OvVertexAttr*) {
+    names_any |= std::ranges::binary_search(along, entry->key);
+  });
+  if (!names_any) along.clear();
+  return along;
+}
+
+// A piece of a tile's frame can run from one crossing with a feature to the next.
+bool is_only_frame(const OvParamBlock& params, const OvSides& sides) {
+  const int32_t frame = params.request.TileLayer ? params.request.TileLayer : kTileLayer;
+  if (!params.tiled_run || frame > params.layer_count ||
+      params.layers[frame - 1].type != OvKind::area)
+    return false;
+  uint32_t layers = sides.left_mask | sides.right_mask;
+  for (const OvClassList* list : {sides.left, sides.right, sides.self})
+    for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
+      layers |= ov_layer_bit(ov_key_layer(entry->key));
+  return layers == ov_layer_bit(frame);
+}
+
+bool gives_values(const OvParamBlock& params, const std::vector<OvClassKey>& along,
+                  OvClassKey feature) {
+  if (params.markers.point_overlay && is_of_kind(params, feature, OvKind::point)) return false;
+  const bool names_lines = params.outputs.lpr || params.outputs.arc_refs;
+  return along.empty() || std::ranges::binary_search(along, feature) ||
+         (!names_lines && is_of_kind(params, feature, OvKind::line));
 }
 
 }  // namespace
@@ -142,31 +196,23 @@ void ov_vattr_list_merge(KN_PoolSet& pools, OvAttrList*& a, OvAttrList*& b) {
 }
 
 OvAttrList* ov_vattr_interpolate(OvWorkArea& work, const OvAttrList* a, const OvAttrList* b,
-                                 double t) {
+                                 const OvSides& sides, double t) {
+  if (!a || !b || is_only_frame(*work.params, sides)) return nullptr;
+  const std::vector<OvClassKey> along = features_along(work, *a, *b, sides);
   OvAttrList* result = nullptr;
-  const OvVertexAttr* at_a = a ? a->first : nullptr;
-  const OvVertexAttr* at_b = b ? b->first : nullptr;
-  while (at_a && at_b) {
-    if (at_a->key != at_b->key) {
-      const OvVertexAttr*& behind = at_a->key < at_b->key ? at_a : at_b;
-      behind = behind->next;
-      continue;
-    }
-    if (!work.params->markers.point_overlay || !is_point_feature(*work.params, at_a->key)) {
-      const Visits visits = nearest_visits(at_a, at_b);
-      if (!result) result = new_list(work.pools);
-      ++work.store.attr_sequence;
-      OvVertexAttr* entry = ov_take<OvVertexAttr>(work.pools, OV_POOL_VERTEX_ATTR);
-      *entry = {.next = nullptr,
-                .z = z_between(visits.a->z, visits.b->z, t),
-                .m = m_between(visits.a->m, visits.b->m, t),
-                .sequence = (visits.a->sequence + visits.b->sequence) / 2,
-                .key = at_a->key,
-                .point_id = 0};
-      append(*result, entry);
-    }
-    at_a = end_of_key(at_a);
-    at_b = end_of_key(at_b);
-  }
+  each_common_feature(a->first, b->first, [&](const OvVertexAttr* at_a, const OvVertexAttr* at_b) {
+    if (!gives_values(*work.params, along, at_a->key)) return;
+    const Visits visits = nearest_visits(at_a, at_b);
+    if (!result) result = new_list(work.pools);
+    ++work.store.attr_sequence;
+    OvVertexAttr* entry = ov_take<OvVertexAttr>(work.pools, OV_POOL_VERTEX_ATTR);
+    *entry = {.next = nullptr,
+              .z = z_between(visits.a->z, visits.b->z, t),
+              .m = m_between(visits.a->m, visits.b->m, t),
+              .sequence = (visits.a->sequence + visits.b->sequence) / 2,
+              .key = at_a->key,
+              .point_id = 0};
+    append(*result, entry);
+  });
   return result;
 }

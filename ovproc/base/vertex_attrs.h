@@ -6,6 +6,7 @@
 
 #include "ovproc/base/class_list.h"
 
+struct OvSides;
 struct OvWorkArea;
 
 struct OvVertexAttr {
@@ -31,7 +32,10 @@ void ov_vattr_list_free(KN_PoolSet& pools, OvAttrList*& list);
 // Moves B's entries into A; an entry that A holds already is dropped. B is absent afterwards.
 void ov_vattr_list_merge(KN_PoolSet& pools, OvAttrList*& a, OvAttrList*& b);
 
-// The values at fraction t of the way from a vertex with list A to one with list B; absent when no
-// feature is at both ends.
+// The values at fraction t of a segment from a vertex with list A to one with list B; absent when
+// no feature is at both ends. Only features count that run along the segment, as its sides tell.
+// Where they cannot tell, a feature counts whichever way it takes between the ends: lines in runs
+// without self lists, and all features when the sides name none of those at both ends, count
+// depths, or number features in another way.
 OvAttrList* ov_vattr_interpolate(OvWorkArea& work, const OvAttrList* a, const OvAttrList* b,
-                                 double t);
+                                 const OvSides& sides, double t);

@@ -4,6 +4,7 @@
 // every phase and frees it; phases that fail return a status or throw KN_RunEnd and free nothing.
 
 #include <cstdio>
+#include <memory>
 #include <vector>
 
 #include "ovproc/base/param_block.h"
@@ -27,7 +28,6 @@ struct OvInputSwitches {
   bool own_numbering = false;  // else every vertex of a line gets a serial of its own
   bool area_result = false;
   bool coverage_line = false;
-  bool tiled_code = false;
   bool second_phase = false;
 };
 
@@ -82,6 +82,9 @@ struct OvStatement {
 constexpr int32_t kStatements = 200;  // with the end marker
 
 struct OvOutputState;
+struct KN_ShapefileOutput;
+struct KN_CoverageOutput;
+struct KN_SpatialDbState;
 
 struct OvWorkArea {
   OvParamBlock* params = nullptr;
@@ -99,6 +102,12 @@ struct OvWorkArea {
   OvLabels labels;
   const OvPhases* phases = nullptr;  // set by the driver
   OvOutputState* output = nullptr;  // result channels and sinks, made and freed by the output stage
+
+  // The open files and connections of exchange/, which are closed when the run ends. These pointers
+  // can free what is only declared here.
+  std::shared_ptr<KN_ShapefileOutput> shapefiles;
+  std::shared_ptr<KN_CoverageOutput> coverage;
+  std::shared_ptr<KN_SpatialDbState> database;
 
   OvWorkArea() = default;
   OvWorkArea(const OvWorkArea&) = delete;

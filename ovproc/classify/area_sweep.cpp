@@ -19,13 +19,8 @@ struct Pass {
 
 using ClassifySegment = void (*)(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left);
 
-// Masks cannot tell how many areas of a layer cover a side, and so whether the layer goes on where
-// one of them ends. The features on the right can.
 void by_masks(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left, uint32_t layers) {
-  OvClassRecord& classes = *segment.classes;
-  ov_classify_spread_masks(classes, *left.classes);
-  classes.right_mask &= ~pass.area_layers;
-  classes.right_mask |= ov_classify_layers(&classes.right) & pass.area_layers;
+  ov_classify_spread_area_masks(*segment.classes, *left.classes, pass.area_layers);
   ov_classify_eval_area(pass.selection, left, segment, layers);
 }
 
@@ -53,24 +48,29 @@ void by_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& le
   ov_classify_eval_area_features(pass.selection, left, segment, layers);
 }
 
-void by_unlike_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
-  by_features(pass, segment, left);
-  const OvClassRecord& classes = *segment.classes;
-  if (ov_classlist_equal(&classes.left, &classes.right)) {
+// A segment with the same areas on both sides bounds nothing: an area has collapsed into it, or
+// covers one side more often than the other.
+template <ClassifySegment classify>
+void between_unlike_areas(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
+  classify(pass, segment, left);
+  if (ov_classlist_same_keys(left.classes->right, segment.classes->right)) {
     segment.selected_left = segment.selected_right = false;
   }
 }
 
-// The masks count how many areas cover each side. Only the border of all of them is a boundary.
+// The masks count how often outlines run clockwise around each side. Only the border of what they
+// run around at all is a boundary. A count may fall below 0, in a loop that runs backwards; it
+// must be carried on as it is, or all that lies to the right would be counted once too often.
 void by_depth(const Pass&, OvSegmentRecord& segment, OvSegmentRecord& left) {
   OvClassRecord& classes = *segment.classes;
   const uint32_t depth = left.classes->right_mask;
-  const auto right = static_cast<int32_t>(classes.right_mask - classes.left_mask + depth);
+  classes.right_mask += depth - classes.left_mask;
   classes.left_mask = depth;
-  classes.right_mask = right > 0 ? static_cast<uint32_t>(right) : 0;
-  if (classes.left_mask && classes.right_mask) return;
-  segment.selected_left = classes.left_mask;
-  segment.selected_right = classes.right_mask;
+  const bool covers_left = static_cast<int32_t>(classes.left_mask) > 0;
+  const bool covers_right = static_cast<int32_t>(classes.right_mask) > 0;
+  if (covers_left && covers_right) return;
+  segment.selected_left = covers_left;
+  segment.selected_right = covers_right;
 }
 
 struct Classifier {
@@ -146,8 +146,13 @@ int32_t ov_classify_areas_features(OvWorkArea& work) {
   return sweep(work, {.classify = by_features, .keeps_kind = true});
 }
 
-int32_t ov_classify_areas_features_planar(OvWorkArea& work) {
-  return sweep(work, {.classify = by_unlike_features, .keeps_kind = true});
+int32_t ov_classify_areas_overlaid(OvWorkArea& work) {
+  return sweep(work, {.classify = between_unlike_areas<by_features>, .keeps_kind = true});
+}
+
+int32_t ov_classify_areas_integrated(OvWorkArea& work) {
+  return sweep(
+      work, {.classify = between_unlike_areas<by_masks_with_right_features>, .takes_lines = false});
 }
 
 int32_t ov_classify_areas_depth(OvWorkArea& work) {

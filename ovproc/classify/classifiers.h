@@ -5,9 +5,10 @@
 
 #include "ovproc/base/work_area.h"
 
-// Areas: by coverage counts, and without boundaries between equal features.
+// Areas: by coverage counts; by features and by masks without boundaries between equal features.
 int32_t ov_classify_areas_depth(OvWorkArea& work);
-int32_t ov_classify_areas_features_planar(OvWorkArea& work);
+int32_t ov_classify_areas_overlaid(OvWorkArea& work);
+int32_t ov_classify_areas_integrated(OvWorkArea& work);
 
 // Lines. The tiled one sets tile marks in place of selected sides.
 int32_t ov_classify_lines_features(OvWorkArea& work);
@@ -21,9 +22,9 @@ int32_t ov_classify_points_lines(OvWorkArea& work);
 int32_t ov_classify_points_points(OvWorkArea& work);
 
 // Mark where lines must not be joined: where the part classes of an input change, where the
-// features on the segments do, where more than two segments of the first layer meet, and at the
-// vertices that are still nodes. The last three take the mark that readers give the ends of source
-// lines, and replace it.
+// features on the segments do, where more than two selected segments of the first layer meet, and
+// at the nodes of the selected lines. The last three take the mark that readers give the ends of
+// source lines, and replace it.
 void ov_classify_mark_part_nodes(OvWorkArea& work);
 void ov_classify_mark_self_nodes(OvWorkArea& work);
 void ov_classify_mark_line_nodes(OvWorkArea& work);

@@ -24,6 +24,7 @@ int32_t clip_to_tile(OvWorkArea& work, std::string_view selection) {
 int32_t classify_lines_with_lines(OvWorkArea& work, int32_t (*classify)(OvWorkArea&)) {
   int32_t status = classify(work);
   if (status || !work.params->tiled_run) return status;
+  if (work.params->code_is(OV_OP_LINES_LINES)) ov_classify_copy_node_marks(work);  // of both sides
   status = clip_to_tile(work, "{SEL 1; SEL 2; OR; SEL 3; AND}");
   if (!status) ov_classify_tile_segments(work);
   return status;
@@ -37,9 +38,11 @@ int32_t classify_points_with_lines(OvWorkArea& work) {
 
 int32_t classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (!params.markers.feature_overlay) return ov_classify_areas(work);
+  if (!params.markers.feature_overlay)
+    return params.integrates() ? ov_classify_areas_integrated(work) : ov_classify_areas(work);
   if (params.markers.depth_count) return ov_classify_areas_depth(work);
-  if (params.code_is(OV_OP_OVERLAY)) return ov_classify_areas_features_planar(work);
+  if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR))
+    return ov_classify_areas_overlaid(work);
   return ov_classify_areas_features(work);
 }
 
@@ -71,7 +74,6 @@ void follow_in_tile(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (params.current == OvKind::line && params.code_is(OV_OP_OVERLAY, OV_OP_CLIP_LINES))
     ov_classify_mark_line_nodes(work);
-  if (params.code_is(OV_OP_LINES_LINES)) ov_classify_copy_node_marks(work);
   if (params.markers.clips_split_lines) ov_classify_mark_self_nodes(work);
   const bool keeps_frame = params.current == OvKind::point || params.current == OvKind::area;
   if (!keeps_frame) ov_classify_strip_tile_layer(work);

@@ -99,10 +99,12 @@ uint32_t own_layers(const OvSelection& selection, const OvClassRecord& classes) 
   return mask;
 }
 
-Verdict judge_line(const OvSelection& selection, const OvSegmentRecord& segment, uint32_t layers) {
+Verdict judge_line(const OvSelection& selection, const OvSegmentRecord& segment, uint32_t layers,
+                   uint32_t within = 0) {
   const OvClassRecord& classes = *segment.classes;
   const uint32_t own = own_layers(selection, classes);
-  return judge(selection, {classes.left_mask | own, classes.right_mask | own, layers, own});
+  return judge(selection,
+               {classes.left_mask | own | within, classes.right_mask | own | within, layers, own});
 }
 
 int32_t eval_point(const OvWorkArea& work, uint32_t layers) {
@@ -155,6 +157,12 @@ void ov_classify_eval_line_features(const OvSelection& selection, OvSegmentRecor
 void ov_classify_eval_line_tiled(const OvSelection& selection, OvSegmentRecord& segment,
                                  uint32_t layers) {
   segment.tile_mark = judge_line(selection, segment, layers).sides != kNone;
+}
+
+bool ov_classify_selects_line_within(const OvSelection& selection, const OvSegmentRecord& segment,
+                                     uint32_t within) {
+  const uint32_t layers = ov_classify_segment_mask(selection, *segment.classes);
+  return judge_line(selection, segment, layers, within).sides != kNone;
 }
 
 void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,

@@ -40,6 +40,10 @@ void ov_classify_eval_line_features(const OvSelection& selection, OvSegmentRecor
 void ov_classify_eval_line_tiled(const OvSelection& selection, OvSegmentRecord& segment,
                                  uint32_t layers);
 
+// Whether a classified line would be selected if it lay inside these layers as well.
+bool ov_classify_selects_line_within(const OvSelection& selection, const OvSegmentRecord& segment,
+                                     uint32_t within);
+
 // Removes the features of dissolved layers from the sides of a segment inside the selection.
 void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
                              OvClassRecord& classes);

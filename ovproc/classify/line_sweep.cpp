@@ -35,14 +35,13 @@ using ClassifySegment = void (*)(const Pass& pass, const Pair& pair);
 void by_masks(const Pass& pass, const Pair& pair) {
   OvClassRecord& classes = *pair.segment.classes;
   const OvClassRecord& left = *pair.left.classes;
-  if (pair.coincident) {
-    join_sides(pass.pools, classes, left);
-  } else {
-    ov_classify_spread_masks(classes, left);
+  if (pair.coincident) join_sides(pass.pools, classes, left);
+  const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
+  if (!pair.coincident) {
+    ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
+    ov_classify_spread_area_masks(classes, left, pass.area_layers);
   }
-  ov_classify_eval_area(pass.selection, pair.left, pair.segment,
-                        ov_classify_segment_mask(pass.selection, classes));
-  if (!pair.coincident) ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
+  ov_classify_eval_area(pass.selection, pair.left, pair.segment, layers);
 }
 
 using Evaluate = void (*)(const OvSelection&, OvSegmentRecord&, uint32_t layers);

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "ovproc/classify/classifiers.h"
+#include "ovproc/classify/evaluate.h"
 #include "ovproc/classify/points.h"
+#include "ovproc/output/store_vertices.h"
 
 namespace {
 
@@ -84,15 +86,33 @@ void ov_classify_mark_self_nodes(OvWorkArea& work) {
   });
 }
 
+// Only those lines make a node that are in the result, of this tile or of its neighbour.
 void ov_classify_mark_line_nodes(OvWorkArea& work) {
-  ov_for_each_point(work, [](const OvHalvesAtPoint& halves) {
-    const bool node = std::ranges::count_if(halves, lies_on_first_layer) > 2;
+  const OvSelection selection = ov_classify_selection(work);
+  const uint32_t frame = ov_layer_bit(work.params->layer_count);
+  const auto counts = [&](const OvHalfSegment* half) {
+    return lies_on_first_layer(half) &&
+           ov_classify_selects_line_within(selection, *half->segment, frame);
+  };
+  ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
+    const bool node = halves.size() > 2 && std::ranges::count_if(halves, counts) > 2;
     for (OvHalfSegment* half : halves) half->end_piece = node;
   });
 }
 
+// A vertex that the overlay does not select as a point may be a node of its lines all the same.
 void ov_classify_copy_node_marks(OvWorkArea& work) {
-  for_each_half(work, [](OvHalfSegment& half) { half.end_piece = half.vertex->node; });
+  OvHalvesAtPoint selected;
+  ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
+    selected.clear();
+    for (OvHalfSegment* half : halves)
+      if (half->segment->selected_left || half->segment->selected_right) selected.push_back(half);
+    const bool parts =
+        selected.size() > 2 ||
+        (selected.size() == 2 && !ov_output_same_features(*selected[0], *selected[1]));
+    for (OvHalfSegment* half : halves)
+      half->end_piece = parts || half->vertex->node || half->vertex->serial > 0;
+  });
 }
 
 void ov_classify_strip_tile_layer(OvWorkArea& work) {

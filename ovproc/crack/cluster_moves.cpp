@@ -33,6 +33,15 @@ OvStorePlace first_place(const OvStore& store, const OvPoint& at) {
   return place;
 }
 
+template <class PointOf>
+std::vector<OvPoint> points_of(const std::vector<OvVertex*>& vertices, PointOf point_of) {
+  std::vector<OvPoint> points(vertices.size());
+  std::transform(vertices.begin(), vertices.end(), points.begin(), point_of);
+  std::sort(points.begin(), points.end(), ov_point_before);
+  points.erase(std::unique(points.begin(), points.end()), points.end());
+  return points;
+}
+
 class SegmentMover {
  public:
   explicit SegmentMover(OvWorkArea& work) : work_(work) {}
@@ -40,6 +49,20 @@ class SegmentMover {
   void move_all(const std::vector<OvVertex*>& vertices, bool ties_ends) {
     for (const Move& move : gather(vertices)) this->move(move, ties_ends);
     release_vacated();
+  }
+
+  // Clusters that could not merge may still come to one grid point, or to a vertex that stays
+  // there. From then on they are one vertex.
+  void tie_at(const std::vector<OvPoint>& points) {
+    for (const OvPoint& point : points) {
+      OvVertex* last = nullptr;
+      OvStorePlace place = first_place(work_.store, point);
+      for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
+        OvVertex* vertex = place.half()->vertex;
+        if (last && vertex != last && vertex->serial == last->serial) tie(root(vertex), root(last));
+        last = vertex;
+      }
+    }
   }
 
   // Sends the segments of tied vertices to the vertex that stands for all of them.
@@ -54,14 +77,9 @@ class SegmentMover {
  private:
   // The new ends are fixed beforehand, for ties made on the way are no moves yet.
   std::vector<Move> gather(const std::vector<OvVertex*>& vertices) {
-    std::vector<OvPoint> points;
-    for (const OvVertex* vertex : vertices) points.push_back(vertex->at);
-    std::sort(points.begin(), points.end(), ov_point_before);
-    points.erase(std::unique(points.begin(), points.end()), points.end());
-
     const auto target = [](OvVertex* vertex) { return vertex->cluster ? vertex->cluster : vertex; };
     std::vector<Move> moves;
-    for (const OvPoint& point : points) {
+    for (const OvPoint& point : points_of(vertices, [](const OvVertex* v) { return v->at; })) {
       OvStorePlace place = first_place(work_.store, point);
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
         OvHalfSegment* half = place.half();
@@ -193,7 +211,10 @@ class SegmentMover {
 
 void ov_cluster_move_segments(OvWorkArea& work, const std::vector<OvVertex*>& vertices,
                               bool ties_ends) {
+  const std::vector<OvPoint> reached =
+      points_of(vertices, [](const OvVertex* vertex) { return vertex->cluster->at; });
   SegmentMover mover(work);
   mover.move_all(vertices, ties_ends);
+  mover.tie_at(reached);
   mover.move_tied();
 }

@@ -2,10 +2,18 @@
 // it in the cells of its corridor, then joins them there. A segment that is cut leaves the store,
 // and its pieces come into the same sweep. Every segment is tested once in a pass, also when the
 // sweep has gone back over it.
+//
+// Each cut of a segment costs as much as its corridor is long. A long segment that many short ones
+// cut, piece by piece from one end, would take quadratic time. So long segments wait for a second
+// sweep, when all short ones are in their cells, and are tested from the middle: a cut halves them.
+//
+// Lines that share a route keep segments of their own between the same two points. Only the first
+// of such twins joins the cells; the others are cut whenever it is, and are not tested again.
 
 #include "ovproc/crack/crack.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 #include "ovproc/crack/cell_chain.h"
@@ -18,6 +26,7 @@ namespace {
 
 constexpr int32_t kMostInCell = 10000;
 constexpr int32_t kPatientIterations = 6;  // in which a crossing near a segment's end may wait
+constexpr int64_t kLongCorridor = 128;     // cells
 
 struct CrackPass {
   CrackPass(OvWorkArea& work_area, OvCrossing crossing_rule)
@@ -38,7 +47,12 @@ struct CrackPass {
   bool limit_chains = false;
   bool overflow = false;
   bool split = false;
+  bool takes_long = false;  // in the second sweep
+  bool left_long = false;
   int32_t most_walked = 0;  // in one cell
+
+  // By the one of them that lies in the cells.
+  std::unordered_map<const OvHalfSegment*, std::vector<OvHalfSegment*>> twins;
 
   // Of the segment under test.
   OvCrackSegment ends{};
@@ -67,7 +81,22 @@ OvCrossingPoint find_crossing(const CrackPass& pass, const OvCrackSegment& other
   return {pass.crossings, ov_crack_intersection_point(ends, other)};
 }
 
-// Tests the segment at hand against one met earlier; false when it was cut and is gone.
+// Cuts the twins of a segment as the one at hand cuts that. Each has its own serials and weights.
+void cut_twins(CrackPass& pass, const OvHalfSegment* first, const OvCrossingPoint& crossing) {
+  const auto entry = pass.twins.extract(first);
+  if (!entry) return;
+  for (OvHalfSegment* twin : entry.mapped()) {
+    OvCrackSegment ends;
+    ov_store_segment_ends(pass.work, twin, ends);
+    OvCrossingPoint own = crossing;
+    const OvSplitList points =
+        ov_crack_split_points(pass.work.store, pass.findings, ends, pass.ends, own);
+    ov_crack_split_segment(pass.work, twin, points, pass.position);
+  }
+}
+
+// Tests the segment at hand against one met earlier; false when it is not to join the cells, since
+// it was cut and is gone or has met its twin.
 bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   OvStore& store = pass.work.store;
   if (other->segment->last_test == store.crack_tests) return true;  // in a cell before this one
@@ -80,12 +109,17 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
       ov_crack_split_points(store, pass.findings, other_ends, pass.ends, crossing);
   if (on_other.count > 0) {
     leave_cells(pass, *other);
+    cut_twins(pass, other, crossing);
     ov_crack_split_segment(pass.work, other, on_other, pass.position);
     pass.split = true;
   }
   const OvSplitList on_this =
       ov_crack_split_points(store, pass.findings, pass.ends, other_ends, crossing);
-  if (on_this.count == 0) return true;
+  if (on_this.count == 0) {
+    const bool is_twin = other_ends.p1 == pass.ends.p1 && other_ends.p2 == pass.ends.p2;
+    if (is_twin) pass.twins[other].push_back(half);
+    return !is_twin;
+  }
   ov_crack_split_segment(pass.work, half, on_this, pass.position);
   pass.split = true;
   return false;
@@ -99,7 +133,7 @@ bool collapses(const CrackPass& pass) {
   return square > 0 && square < pass.findings.tolerance * pass.findings.tolerance / 2;
 }
 
-// False when the segment was cut, or the cell holds too many.
+// False when the segment is not to join the cells, or this one holds too many.
 bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvBox& near, OvCellChain& chain) {
   if (chain.empty()) {
     if (collapses(pass)) pass.findings.stable = false;
@@ -117,13 +151,29 @@ bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvBox& near, OvCel
   return kept && !overfull();
 }
 
+bool is_long(const OvUniformGrid& grid, const OvHalfSegment& half) {
+  const OvBox box = ov_segment_box(half);
+  return (box.xmax - box.xmin) / kLongCorridor > grid.x_spacing ||
+         (box.ymax - box.ymin) / kLongCorridor > grid.y_spacing;
+}
+
+// The newest cell first, as the chains are read; a long corridor from its middle to both ends.
+void order_corridor(std::vector<OvCell>& cells) {
+  std::reverse(cells.begin(), cells.end());
+  if (std::ssize(cells) > kLongCorridor)
+    std::reverse(cells.begin(), cells.begin() + std::ssize(cells) / 2);
+}
+
 void test_segment(CrackPass& pass, OvHalfSegment* half) {
   half->partner->changed = false;
+  if (!pass.takes_long && is_long(pass.work.grid, *half)) {
+    pass.left_long = true;
+    return;
+  }
   half->segment->last_test = ++pass.work.store.crack_tests;
   ov_store_segment_ends(pass.work, half, pass.ends);
   find_corridor(pass, *half, pass.corridor);
-  // The newest cell first, as the chains are read.
-  std::reverse(pass.corridor.begin(), pass.corridor.end());
+  order_corridor(pass.corridor);
   const OvBox near = ov_segment_box(*half).grown(static_cast<int64_t>(pass.findings.tolerance));
   for (const OvCell& cell : pass.corridor) {
     if (!test_in_cell(pass, half, near, pass.cells[cell])) return;
@@ -147,6 +197,12 @@ void sweep(CrackPass& pass) {
     if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner);
     pass.position = ov_yskip_next(pass.work, pass.position);
   }
+}
+
+void test_all(CrackPass& pass) {
+  sweep(pass);
+  pass.takes_long = true;
+  if (pass.left_long) sweep(pass);
   KN_PoolSet_Reset_Work_Pools(pass.work.pools);
 }
 
@@ -162,7 +218,7 @@ OvCrackStatus status_of(const CrackPass& pass) {
 OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split) {
   CrackPass pass(work, iteration <= kPatientIterations ? OvCrossing::may_wait : OvCrossing::cut);
   pass.limit_chains = limit_chains;
-  sweep(pass);
+  test_all(pass);
   if (ov_logging(work)) KN_Log_Print(work.log, "  MaxDepth: %d\n", pass.most_walked);
   split |= pass.split;
   return status_of(pass);
@@ -171,6 +227,6 @@ OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chain
 bool ov_crack_crossings(OvWorkArea& work) {
   CrackPass pass(work, OvCrossing::cut);
   pass.findings.only_crossings = true;
-  sweep(pass);
+  test_all(pass);
   return pass.split;
 }

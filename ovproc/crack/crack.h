@@ -18,7 +18,8 @@ enum class OvCrackStatus : int32_t {
 // was cut and left alone otherwise.
 OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split);
 
-// One crack pass that only cuts true crossings: the repair after a last cluster pass.
+// One crack pass that only cuts where segments cross or touch: the repair after a last cluster
+// pass.
 bool ov_crack_crossings(OvWorkArea& work);
 
 // One cluster pass; answers how many merges it made.

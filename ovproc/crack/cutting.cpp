@@ -22,9 +22,7 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
 }
 
 // Keeps the sweep's position and the marks right.
-void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, bool end_piece, OvSides sides,
-               OvHalfSegment*& position) {
-  from.end_piece = to.end_piece = end_piece;
+void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, OvSides sides, OvHalfSegment*& position) {
   sides.sequence_fixed = (from.vertex ? from.vertex->serial : from.serial) == 0;
   OvHalfSegment* half = ov_store_put_segment(work, from, to, sides);
   if (!half) return;
@@ -41,44 +39,26 @@ void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplit
   OvTakenSegment taken = ov_store_take_segment(work, half);
   const OvVertex& first = *taken.vertex[0];
   OvVertex& last = *taken.vertex[1];
-  bool interpolates = first.attrs && last.attrs;
   OvClassList classes{};
   const bool classed = work.params->markers.per_feature && taken.sides.self;
   if (classed) find_vertex_classes(work, taken.sides, classes);
 
-  OvEnd start{.vertex = taken.vertex[0]};
-  OvPoint reached = first.at;
+  OvEnd start{.end_piece = taken.end_piece[0], .vertex = taken.vertex[0]};
   for (const OvSplitPoint& point : points) {
-    if (point.at == reached) continue;
-    OvEnd end{.at = point.at,
-              .serial = point.serial,
-              .weight = point.weight,
-              .rank = static_cast<int32_t>(point.rank),
-              .classes = classed ? &classes : nullptr};
-    if (point.at == last.at) {  // a crossing at the segment's end: what is there already stays
-      if (point.serial != 0) {
-        end.serial = last.serial;
-        end.attrs = ov_vattr_list_copy(work.pools, last.attrs);
-        interpolates = false;
-      }
-      if (classed) {
-        ov_classlist_clear(work.pools, classes);
-        if (last.classes) ov_classlist_copy(work.pools, *last.classes, classes);
-      }
-    }
-    if (interpolates) {
-      end.attrs = ov_vattr_interpolate(work, first.attrs, last.attrs, point.fraction);
-    }
-    put_piece(work, start, end, start.vertex && taken.end_piece[0], taken.sides, position);
+    // A crossing can fall on an end, which stays as it is.
+    if (point.at == first.at || point.at == last.at) continue;
+    OvEnd end{
+        .at = point.at,
+        .serial = point.serial,
+        .weight = point.weight,
+        .rank = static_cast<int32_t>(point.rank),
+        .classes = classed ? &classes : nullptr,
+        .attrs = ov_vattr_interpolate(work, first.attrs, last.attrs, taken.sides, point.fraction)};
+    put_piece(work, start, end, taken.sides, position);
     start = end;
-    reached = point.at;
   }
-  if (reached == last.at) {
-    --last.uses;
-  } else {
-    OvEnd end{.vertex = &last};
-    put_piece(work, start, end, taken.end_piece[1], taken.sides, position);
-  }
+  OvEnd end{.end_piece = taken.end_piece[1], .vertex = &last};
+  put_piece(work, start, end, taken.sides, position);
   ov_classlist_clear(work.pools, classes);
   ov_store_drop_taken(work, taken);
 }

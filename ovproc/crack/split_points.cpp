@@ -65,6 +65,20 @@ double length_of(OvCrackSegment& segment) {
   return segment.length;
 }
 
+// An end on the target cuts it however near its ends: vertices that near need not merge, and the
+// segments would stay on each other. Equal products round alike, so that no such end is missed.
+bool add_touch(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
+               const OvPoint& end, OvSplitList& list) {
+  const Vector along = between(target.p1, target.p2), to_end = between(target.p1, end);
+  if (to_end.x * along.y != to_end.y * along.x) return false;
+  const double square = dot(along, along), product = dot(to_end, along);
+  if (product <= 0 || product >= square) return false;
+  findings.foot_split = true;
+  findings.stable = false;
+  add_point(store, target, list, end, product / square, target.rank);
+  return true;
+}
+
 // Cuts the target at the foot of an end that lies beside it; answers whether it does.
 bool add_foot(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target, const OvPoint& end,
               OvSplitList& list) {
@@ -90,11 +104,12 @@ OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvC
                                   const OvCrackSegment& other, OvCrossingPoint& crossing) {
   OvSplitList list;
   bool ends_clear = true;
-  if (!findings.only_crossings) {
-    for (const OvPoint& end : {other.p1, other.p2}) {
-      if (meets_end(findings, end, target) || add_foot(store, findings, target, end, list)) {
+  for (const OvPoint& end : {other.p1, other.p2}) {
+    if (add_touch(store, findings, target, end, list)) {
+      ends_clear = false;
+    } else if (!findings.only_crossings) {
+      if (meets_end(findings, end, target) || add_foot(store, findings, target, end, list))
         ends_clear = false;
-      }
     }
   }
   if (crossing.state == OvCrossing::none) return list;

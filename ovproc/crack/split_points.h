@@ -24,7 +24,7 @@ struct OvSplitList {
 // What a pass works by, and what it has found so far.
 struct OvCrackFindings {
   double tolerance;
-  bool only_crossings = false;  // leaves ends alone that lie near a segment
+  bool only_crossings = false;  // leaves ends alone that lie near a segment, but not on it
   bool stable = true;           // nothing lies so close together that it will move
   bool foot_split = false;      // a segment was cut beside another's end
   bool crossing = false;

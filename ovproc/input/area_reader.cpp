@@ -1,15 +1,19 @@
 // The area readers of class images, which have a record for each ring.
 
+#include <algorithm>
 #include <bit>
 
+#include "ovproc/base/geodesic.h"
 #include "ovproc/input/class_table.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
+#include "runtime/context.h"
 
 namespace {
 
 constexpr OvRecordForm kForm = OvRecordForm::coordinates;
 bool wants_parentage(const OvParamBlock& params) {
+  if (params.overlays_points_with_areas()) return true;
   return params.outputs.arc_refs &&
          (params.splits_polygons() || params.names_sides() ||
           params.code_is(OV_OP_RELATE, OV_OP_SPLIT_AREA) ||
@@ -21,9 +25,11 @@ bool wants_parentage(const OvParamBlock& params) {
 // against others, so that the pieces on both sides still fit together.
 void set_seam(const OvWorkArea& work, const OvTableHeader& header, OvRingValues& values) {
   const OverlayControlData& request = work.params->request;
-  if (!work.params->markers.depth_count || request.BufferDistanceSet <= 0) return;
-  if (request.BufferDistanceSet == 1) {
-    const double centre = request.BufferDistance;
+  const KN_Context* const context = ov_context(work);
+  const OvGlobe* const globe = context ? context->buffer.globe : nullptr;  // in all its runs
+  if (!globe && (!work.params->markers.depth_count || request.BufferDistanceSet <= 0)) return;
+  if (globe || request.BufferDistanceSet == 1) {
+    const double centre = globe ? globe->meridian : request.BufferDistance;
     values.seam[0] = ov_coord_x_to_grid(work.frame.mapping, centre - 180);
     values.seam[1] = ov_coord_x_to_grid(work.frame.mapping, centre + 180);
   } else {  // the table names the seam, as a grid value in place of its missing Z
@@ -58,6 +64,11 @@ int32_t check_window(OvFeatureRecord& record, bool& inside) {
   return 0;
 }
 
+// Regions of coverages count from 2.
+int32_t feature_shift(const OvParamBlock& params) {
+  return params.code_is(OV_OP_COVERAGE) ? 1 : 0;
+}
+
 int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
@@ -68,10 +79,9 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
 
   const OvClassKey key = ov_input_feature_key(record);
-  // Regions of coverages count from 2.
-  const int32_t shift = params.code_is(OV_OP_COVERAGE) ? 1 : 0;
   const OvKeyList self(key);
-  const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_feature(key) + shift));
+  const OvKeyList area(
+      ov_make_key(work.pools, record.layer, ov_key_feature(key) + feature_shift(params)));
   values.sides.right = &area.list;
   if (wants_parentage(params)) values.sides.self = &self.list;
   if (values.key_at_start || params.markers.per_feature) values.key = key;
@@ -92,10 +102,11 @@ int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   int32_t feature = 0, segments = 0;
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
-  if (params.code_is(OV_OP_COVERAGE)) ++layer.features;
+  layer.features += feature_shift(params);
 
   return ov_input_each_record(record, [&]() -> int32_t {
-    ++layer.features;
+    // Regions are built up to this count, and a feature without rings has taken a number too.
+    layer.features = std::max(layer.features + 1, record.feature + feature_shift(params));
     if (feature != record.feature) segments = 0;
     feature = record.feature;
     bool inside;

@@ -22,6 +22,10 @@ bool is_text(OvSourceKind kind) {
          kind == OvSourceKind::point_table;
 }
 
+bool is_empty(const KN_Mbr& extent) {
+  return extent.xmin > extent.xmax;
+}
+
 // What the layers say about their coordinates.
 struct Findings {
   OvExtent extent{.xmin = kMost,
@@ -49,7 +53,7 @@ struct Findings {
 int32_t look_at_shapefile(const OvSource& source, Findings& found) {
   KN_Mbr extent;
   if (const int32_t status = ov_exchange.Shapefile_Get_Extent(source.name, extent)) return status;
-  found.add(extent);
+  if (!is_empty(extent)) found.add(extent);
   found.precision = 2;
   return 0;
 }
@@ -61,7 +65,7 @@ int32_t look_at_coverage(const OvSource& source, Findings& found) {
   if (const int32_t status = ov_exchange.Coverage_Get_Precision(source.name, precision))
     return status;
   found.precision = found.has_extent ? std::max(found.precision, precision) : precision;
-  found.add(extent);
+  if (!is_empty(extent)) found.add(extent);
   return 0;
 }
 
@@ -117,10 +121,14 @@ int32_t set_up_mapping(OvWorkArea& work, const Findings& found) {
   const OvExtent& e = found.extent;
   if (found.only_channels) return ov_coord_setup_host(work, e);
   OvCoordConversion& c = work.frame.mapping;
-  int32_t status = ov_coord_setup_xy(c, found.precision, e.xmin, e.ymin, e.xmax, e.ymax);
-  if (!status && e.zmin < e.zmax)
-    status = ov_coord_setup_z(c, found.precision, e.zmin, e.zmax, e.z_null);
-  if (!status && e.mmin < e.mmax) status = ov_coord_setup_m(c, found.precision, e.mmin, e.mmax);
+  // The extent of a coverage's second pass is the whole graph's, where few digits would move its
+  // labels and shrink its arcs to points.
+  const int32_t precision = work.params->markers.coverage_pass2
+                                ? ov_precision_kind(KN_OPTION_PRECISION_FULL)
+                                : found.precision;
+  int32_t status = ov_coord_setup_xy(c, precision, e.xmin, e.ymin, e.xmax, e.ymax);
+  if (!status && e.zmin < e.zmax) status = ov_coord_setup_z(c, precision, e.zmin, e.zmax, e.z_null);
+  if (!status && e.mmin < e.mmax) status = ov_coord_setup_m(c, precision, e.mmin, e.mmax);
   return status;
 }
 
@@ -158,6 +166,8 @@ int32_t read_layer_extent(OvWorkArea& work, int32_t layer, const OvSource& sourc
   const auto get_extent = source.kind == OvSourceKind::shapefile ? ov_exchange.Shapefile_Get_Extent
                                                                  : ov_exchange.Coverage_Get_Extent;
   if (const int32_t status = get_extent(source.name, extent)) return status;
+  box = OV_EMPTY_BOX;
+  if (is_empty(extent)) return 0;
   const OvCoordConversion& c = work.frame.mapping;
   box = {ov_coord_x_to_grid(c, extent.xmin), ov_coord_x_to_grid(c, extent.xmax),
          ov_coord_y_to_grid(c, extent.ymin), ov_coord_y_to_grid(c, extent.ymax)};

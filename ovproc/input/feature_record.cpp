@@ -1,6 +1,7 @@
 #include "ovproc/input/feature_record.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "ovproc/base/coords.h"
 #include "ovproc/input/class_table.h"
@@ -96,11 +97,11 @@ int32_t read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAt
 
 // An item with a negative number adds to the vertex of the item before: there the source repeated a
 // point, which the record leaves out.
-int32_t read_attrs(OvFeatureRecord& record) {
+int32_t read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
   const int32_t size = item_words(record);
-  const int64_t first = first_item_word(record);
-  if (!read_block(record, first, record.attr_items, size, record.block)) return OV_CHANNEL_RECORD;
-  record.attrs.resize(std::max(record.attr_items, record.vertex_count));
+  const int64_t first = first_item_word(record) + int64_t{size} * skipped;
+  if (!read_block(record, first, items, size, record.block)) return OV_CHANNEL_RECORD;
+  record.attrs.resize(std::max<std::size_t>(items, record.points.size()));
   OvAttrList** list = nullptr;
   for (std::size_t at = 0; at < record.block.size(); at += size) {
     const int32_t* item = &record.block[at];
@@ -125,6 +126,58 @@ struct PartEntry {
   int32_t first, count;
   OvClassKey key;
 };
+
+struct PartEntries {
+  int32_t begin, end;
+};
+
+bool read_entries(OvFeatureRecord& record, PartEntries entries) {
+  const int64_t first = first_item_word(record) + int64_t{item_words(record)} * record.attr_items +
+                        int64_t{kPartWords} * entries.begin;
+  return read_block(record, first, entries.end - entries.begin, kPartWords, record.block);
+}
+
+// The entries that cover some of these vertices. They stand in the order of their vertices.
+PartEntries entries_along(OvFeatureRecord& record, int32_t first, int32_t count) {
+  const auto leading = [&](auto holds) {
+    const auto numbers = std::views::iota(0, record.part_entries);
+    const auto end = std::ranges::partition_point(numbers, [&](int32_t i) {
+      return read_entries(record, {i, i + 1}) && holds(load<PartEntry>(record.block.data()));
+    });
+    return static_cast<int32_t>(end - numbers.begin());
+  };
+  const int32_t begin = leading([=](PartEntry run) { return run.first + run.count <= first; });
+  const int32_t end = leading([=](PartEntry run) { return run.first < first + count; });
+  return {begin, std::max(begin, end)};
+}
+
+// Gives `count` vertices from `first` on, which are those that were read, their classes.
+int32_t read_part_classes(OvFeatureRecord& record, PartEntries entries, int32_t first,
+                          int32_t count) {
+  const int32_t total = entries.end - entries.begin;
+  if (total == 0) return 0;
+  record.work.params->has_part_classes = true;
+  if (!read_entries(record, entries))
+    return record.form == OvRecordForm::grid ? OV_RESULT_CHANNEL : OV_CHANNEL_RECORD;
+
+  KN_PoolSet& pools = record.work.pools;
+  const auto entry = [&](int32_t i) { return load<PartEntry>(&record.block[i * kPartWords]); };
+  int32_t next = 0;
+  PartEntry run{1, 0, 0};
+  for (int32_t vertex = first; vertex < first + count; ++vertex) {
+    if (vertex >= run.first + run.count && next < total) {
+      run = entry(next);
+      record.part_lists.push_back(ov_classlist_new(pools));
+      for (; next < total && entry(next).first == run.first; ++next) {
+        if (entry(next).count != run.count) return OV_PART_COUNT;
+        ov_classlist_insert(pools, *record.part_lists.back(), entry(next).key);
+      }
+    }
+    if (vertex >= run.first && vertex < run.first + run.count)
+      record.parts[vertex - first] = record.part_lists.back();
+  }
+  return 0;
+}
 
 }  // namespace
 
@@ -182,50 +235,53 @@ int32_t ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box) {
   return 0;
 }
 
+void ov_input_convert_vertices(OvFeatureRecord& record) {
+  const OvCoordConversion& c = record.work.frame.mapping;
+  const std::size_t count = record.coords.size();
+  record.points.resize(count);
+  std::ranges::transform(record.coords, record.points.begin(), [&](const OvCoord& at) {
+    return OvPoint{ov_coord_x_to_grid(c, at.x), ov_coord_y_to_grid(c, at.y)};
+  });
+  record.attrs.resize(count);
+  record.parts.resize(count);
+}
+
 int32_t ov_input_read_vertices(OvFeatureRecord& record) {
   give_lists_back(record);
   const int64_t first = first_vertex_word(record);
   const int32_t count = record.vertex_count;
   if (record.form == OvRecordForm::grid) {
     if (!read_block(record, first, count, kVertexWords, record.points)) return OV_CHANNEL_RECORD;
+    record.attrs.resize(count);
+    record.parts.resize(count);
   } else {
     if (!read_block(record, first, count, kVertexWords, record.coords)) return OV_CHANNEL_RECORD;
-    const OvCoordConversion& c = record.work.frame.mapping;
-    record.points.resize(count);
-    std::transform(record.coords.begin(), record.coords.end(), record.points.begin(),
-                   [&](const OvCoord& at) {
-                     return OvPoint{ov_coord_x_to_grid(c, at.x), ov_coord_y_to_grid(c, at.y)};
-                   });
+    ov_input_convert_vertices(record);
   }
-  record.attrs.resize(count);
-  record.parts.resize(count);
-  return item_words(record) ? read_attrs(record) : 0;
+  return item_words(record) ? read_attrs(record, 0, record.attr_items) : 0;
 }
 
 int32_t ov_input_read_part_classes(OvFeatureRecord& record) {
-  if (record.part_entries == 0) return 0;
-  record.work.params->has_part_classes = true;
-  const int64_t first = first_item_word(record) + int64_t{item_words(record)} * record.attr_items;
-  if (!read_block(record, first, record.part_entries, kPartWords, record.block))
-    return record.form == OvRecordForm::grid ? OV_RESULT_CHANNEL : OV_CHANNEL_RECORD;
+  return read_part_classes(record, {0, record.part_entries}, 1, record.vertex_count);
+}
 
-  KN_PoolSet& pools = record.work.pools;
-  const auto entry = [&](int32_t i) { return load<PartEntry>(&record.block[i * kPartWords]); };
-  int32_t next = 0;
-  PartEntry run{1, 0, 0};
-  for (int32_t vertex = 1; vertex <= record.vertex_count; ++vertex) {
-    if (vertex >= run.first + run.count && next < record.part_entries) {
-      run = entry(next);
-      record.part_lists.push_back(ov_classlist_new(pools));
-      for (; next < record.part_entries && entry(next).first == run.first; ++next) {
-        if (entry(next).count != run.count) return OV_PART_COUNT;
-        ov_classlist_insert(pools, *record.part_lists.back(), entry(next).key);
-      }
-    }
-    if (vertex >= run.first && vertex < run.first + run.count)
-      record.parts[vertex - 1] = record.part_lists.back();
+int32_t ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count) {
+  give_lists_back(record);
+  const int32_t skipped = first - 1;
+  const int64_t word = first_vertex_word(record) + int64_t{kVertexWords} * skipped;
+  if (skipped < 0 || count > record.vertex_count - skipped ||
+      !read_block(record, word, count, kVertexWords, record.coords))
+    return OV_CHANNEL_RECORD;
+  ov_input_convert_vertices(record);
+  if (record.has_z) {
+    // Where points were repeated, only reading all items tells which are those of a vertex.
+    const bool in_step = record.attr_items == record.vertex_count;
+    const int32_t status =
+        in_step ? read_attrs(record, skipped, count) : read_attrs(record, 0, record.attr_items);
+    if (status) return status;
+    if (!in_step) std::ranges::rotate(record.attrs, record.attrs.begin() + skipped);
   }
-  return 0;
+  return read_part_classes(record, entries_along(record, first, count), first, count);
 }
 
 OvClassKey ov_input_feature_key(const OvFeatureRecord& record) {

@@ -17,16 +17,12 @@
 
 #include <vector>
 
+#include "ovproc/base/coord_pair.h"
 #include "ovproc/base/work_area.h"
 
 enum class OvRecordForm {
   coordinates,  // class-image tables: features from record 2 on, behind the table's header
   grid,         // result channels of earlier runs: features from record 1 on
-};
-
-struct OvCoord {
-  double x, y;
-  constexpr bool operator==(const OvCoord&) const = default;
 };
 
 // Between the rings or lines of one grid record.
@@ -85,9 +81,16 @@ int32_t ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box);
 // Reads the points and their attributes, and leaves the part classes null; 114, 222, 245, 246.
 int32_t ov_input_read_vertices(OvFeatureRecord& record);
 
+// Makes the points of a record whose coordinates came from elsewhere, without attributes.
+void ov_input_convert_vertices(OvFeatureRecord& record);
+
 // Reads the part classes behind them, if there are any, and notes so in the run's parameters; 114
 // or 131, by the form, and 195.
 int32_t ov_input_read_part_classes(OvFeatureRecord& record);
+
+// Reads `count` vertices of a class-image record from vertex `first` (from 1) on, as if it had no
+// others: coordinates, part classes and, only where it has Z, attributes. Statuses as above.
+int32_t ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count);
 
 // What the vertices of the record's feature bring: its key, and its weight and rank, for which the
 // layer's stand in where it has none and in the second phases of a run.

@@ -61,7 +61,9 @@ int32_t read_channel_lines(OvWorkArea& work, int32_t layer) {
   if (markers.no_crack_cluster || markers.checks_elements ||
       (markers.matches_line_errors && layer == 1)) {
     const int32_t status = ov_input_read_lines_grid(work, layer);
-    if (status || !markers.no_crack_cluster || !left_points_out()) return status;
+    const bool takes_points =
+        markers.no_crack_cluster || (markers.checks_elements && !params.checks_lines_in_areas());
+    if (status || !takes_points || !left_points_out()) return status;
     return ov_input_read_single_points_grid(work, layer);
   }
   if (markers.coverage_pass2) return ov_exchange.Coverage_Build_Route_Sections(work, layer);
@@ -169,7 +171,6 @@ OvInputSwitches input_switches(const OvParamBlock& params) {
       params.splits_polygons() || (params.code_is(OV_OP_COVERAGE) && params.area_result);
   switches.coverage_line =
       params.code_is(OV_OP_COVERAGE, OV_OP_ELEMENTS) || markers.matches_point_errors;
-  switches.tiled_code = params.names_sides();
   switches.second_phase = markers.second_phase();
   return switches;
 }

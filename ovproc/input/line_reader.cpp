@@ -100,16 +100,22 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
 
 // --- Stretches ---
 
-// Moves a line's end outwards by the length of its last segment and a further distance.
-OvCoord moved_out(const OvCoord& end, const OvCoord& neighbour, double further) {
+// How many such steps lead from a value to the end of its range; 0 when it lies beyond.
+double steps_within(double from, double step, double low, double high) {
+  return step == 0 ? HUGE_VAL : std::max(0.0, ((step < 0 ? low : high) - from) / step);
+}
+
+// Moves a line's end outwards by the length of its last segment and a further distance, but not out
+// of the run's extent: beyond that the grid may end.
+OvCoord moved_out(const OvCoord& end, const OvCoord& neighbour, double further,
+                  const OvCoordXY& extent) {
   const double dx = end.x - neighbour.x, dy = end.y - neighbour.y;
   const double length = std::sqrt(dx * dx + dy * dy);
-  OvCoord moved{end.x + dx, end.y + dy};
-  if (further != 0 && length > 0) {
-    moved.x += further * dx / length;
-    moved.y += further * dy / length;
-  }
-  return moved;
+  if (length == 0) return end;
+  const double steps =
+      std::min({1 + further / length, steps_within(end.x, dx, extent.xmin, extent.xmax),
+                steps_within(end.y, dy, extent.ymin, extent.ymax)});
+  return {end.x + steps * dx, end.y + steps * dy};
 }
 
 void move_vertex(OvFeatureRecord& record, int32_t vertex, const OvCoord& to) {
@@ -138,10 +144,11 @@ int32_t choose_stretch(OvFeatureRecord& record, LineRange& range) {
   const bool left = buffer.side == KN_OPTION_SIDE_LEFT;
   const bool keeps_start = left ? buffer.end_switch : buffer.start_switch;
   const bool keeps_end = left ? buffer.start_switch : buffer.end_switch;
+  const OvCoordXY& extent = record.work.frame.mapping.xy;
   const OvCoord first =
-      moved_out(coords[start - 1], coords[start], buffer.start_switch ? buffer.length : 0);
+      moved_out(coords[start - 1], coords[start], buffer.start_switch ? buffer.length : 0, extent);
   const OvCoord last =
-      moved_out(coords[end - 1], coords[end - 2], buffer.end_switch ? buffer.length : 0);
+      moved_out(coords[end - 1], coords[end - 2], buffer.end_switch ? buffer.length : 0, extent);
   if (!keeps_start) move_vertex(record, range.first, first);
   if (!keeps_end) move_vertex(record, range.last, last);
   return 0;

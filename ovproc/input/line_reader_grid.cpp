@@ -11,8 +11,7 @@ int32_t find_end_key(const OvFeatureRecord& record, int32_t first, int32_t last,
   const bool closed = last > first && record.points[first] == record.points[last];
   if (inner_key == 0 || !closed || !record.work.params->markers.checks_elements) return 0;
   if (record.layer > kFoldedLayers) return OV_VALIDATION_LAYER;
-  key =
-      ov_make_key(record.work.pools, record.layer + kFoldedLayers, ov_key_abs(record.feature));
+  key = ov_make_key(record.work.pools, record.layer + kFoldedLayers, ov_key_abs(record.feature));
   return 0;
 }
 

@@ -132,12 +132,16 @@ int32_t ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
   OvWorkArea& work = record.work;
   OvEnd from = outer_end(work, record.points[first], values.start, values.numbered_ends);
   if (const int32_t status = ov_coord_check_range(work.frame, from.at)) return status;
+  // Of a repeated end only the first copy is stored; its key must still say that the line ends.
+  int32_t arrival = last;
+  while (arrival > first && record.points[arrival - 1] == record.points[last]) --arrival;
   for (int32_t i = first + 1; i <= last; ++i) {
     const bool at_start = i == first + 1, at_end = i == last;
     const OvPoint& at = record.points[i];
     OvEnd to = !at_end               ? inner_end(work, at, values.inner)
                : values.line_follows ? inner_end(work, at, values.end)
                                      : outer_end(work, at, values.end, values.numbered_ends);
+    if (i == arrival && !values.numbered_ends) to.key = values.end.key;
     to.key_flag = at_start && values.flags_key;
     if (const int32_t status = ov_coord_check_range(work.frame, at)) return status;
 

@@ -1,89 +1,27 @@
-// The point readers. A point enters the store as a short vertical segment that stands clear of all
-// clustering, or as a segment without length.
+// The point readers of class images and result channels.
 
-#include <utility>
-
-#include "ovproc/base/coords.h"
-#include "ovproc/input/feature_record.h"
+#include "ovproc/input/point_segments.h"
 #include "ovproc/input/readers.h"
 #include "runtime/log.h"
 
 namespace {
-
-constexpr int32_t kMaxPoints = 268435455;
-
-struct PointValues {
-  uint32_t layer_mask;
-  const OvClassList* self = nullptr;
-  OvClassKey key = 0;  // 0: each point gets a feature number of its own
-  bool flags_key = false;
-  double weight = 1;
-  int32_t rank = 2;
-  bool no_length = false;
-  bool own_serial = false;  // on the lower end; the upper end has one where there is no length
-  const OvBox* window = nullptr;
-};
-
-bool inside(const OvBox* window, const OvPoint& at) {
-  return !window || window->meets({at.x, at.x, at.y, at.y});
-}
-
-// Numbers of points run on over all layers and over points outside the window.
-int32_t add_points(OvFeatureRecord& record, const PointValues& values) {
-  OvWorkArea& work = record.work;
-  const OvSides sides{.left_mask = values.layer_mask,
-                      .right_mask = values.layer_mask,
-                      .self = values.self,
-                      .kind = values.no_length ? kPointSegment : kPlainSegment};
-  const int64_t height = values.no_length ? 0 : ov_input_clear_distance(work);
-  for (std::size_t i = 0; i < record.points.size(); ++i) {
-    const OvPoint& at = record.points[i];
-    if (work.input.points >= kMaxPoints) return OV_TOO_MANY_VERTICES;
-    ++work.input.points;
-    if (!inside(values.window, at)) continue;
-    if (const int32_t status = ov_coord_check_range(work.frame, at)) return status;
-    const OvPoint top{at.x, at.y + height};
-    if (const int32_t status = ov_coord_check_range(work.frame, top)) return status;
-
-    const int32_t serial = values.own_serial ? -ov_input_next_number(work) : 0;
-    const int32_t top_serial = values.no_length ? -ov_input_next_number(work) : 0;
-    OvEnd point{
-        .at = at,
-        .serial = serial,
-        .weight = values.weight,
-        .rank = values.rank,
-        .key = values.key ? values.key : ov_make_key(work.pools, record.layer, work.input.points),
-        .key_flag = values.flags_key,
-        .attrs = std::exchange(record.attrs[i], nullptr)};
-    OvEnd bare{.at = top, .serial = top_serial, .weight = 0, .rank = 0};
-    ov_store_add_segment(work, point, bare, sides);
-  }
-  return 0;
-}
-
-PointValues layer_values(const OvFeatureRecord& record) {
-  const OvParamBlock& params = *record.work.params;
-  return {.layer_mask = ov_layer_bit(record.layer),
-          .weight = ov_input_vertex_weight(record),
-          .rank = ov_input_vertex_rank(record),
-          .window = params.filtering ? &params.window : nullptr};
-}
 
 int32_t add_image_points(OvFeatureRecord& record, bool of_line_layer) {
   OvWorkArea& work = record.work;
   const OvMarkers& markers = work.params->markers;
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   const OvKeyList feature(ov_input_feature_key(record));
-  PointValues values = layer_values(record);
+  OvPointValues values = ov_input_point_values(record);
   values.no_length = work.params->keeps_all_kinds() || work.params->code_is(OV_OP_ELEMENTS) ||
                      markers.matches_point_errors;
   values.own_serial = values.no_length && !work.input.coverage_line;
   values.flags_key = of_line_layer;
-  if (values.no_length || markers.point_operation || work.params->request.RelatePointMode == 1)
+  if (values.no_length || markers.point_operation ||
+      work.params->request.RelatePointMode == OV_POINTS_BY_SOURCE)
     values.key = feature.entry.key;
   if (work.params->overlays_points_with_areas() || work.params->overlays_points_with_lines())
     values.self = &feature.list;
-  return add_points(record, values);
+  return ov_input_add_points(record, values);
 }
 
 int32_t read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
@@ -100,11 +38,13 @@ int32_t read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
     if (!taken) return 0;
     if (const int32_t status = ov_input_read_vertices(record)) return status;
     const OvKeyList feature(ov_input_feature_key(record));
-    PointValues values = layer_values(record);
+    OvPointValues values = ov_input_point_values(record);
     values.no_length = work.params->code_is(OV_OP_ARCS) || markers.matches_point_errors;
     if (markers.point_operation) values.key = feature.entry.key;
-    if (markers.checks_elements) values.self = &feature.list;
-    return add_points(record, values);
+    // To the rules an upright line is a flagged vertex; nothing of it runs along its segment.
+    values.flags_key = markers.checks_elements && work.params->layers[layer].type == OvKind::line;
+    if (markers.checks_elements && !values.flags_key) values.self = &feature.list;
+    return ov_input_add_points(record, values);
   });
 }
 
@@ -153,9 +93,9 @@ int32_t ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t nu
   if (const int32_t status = ov_input_read_header(record)) return status;
   if (record.feature == 0) return 0;
   if (const int32_t status = ov_input_read_vertices(record)) return status;
-  PointValues values{.layer_mask = ov_layer_bit(1), .rank = record.rank};
+  OvPointValues values{.layer_mask = ov_layer_bit(1), .rank = record.rank};
   if (work.params->markers.point_operation) values.key = ov_input_feature_key(record);
-  return add_points(record, values);
+  return ov_input_add_points(record, values);
 }
 
 int32_t ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t number,

@@ -60,7 +60,10 @@ void AreaWriter::begin() {
 
 int32_t AreaWriter::write_polygons() {
   const OvPolygons& polygons = work_.polygons;
-  if (polygons.count == 0) {
+  // Lines that enclose nothing are arcs of a coverage all the same.
+  const bool only_lines =
+      plan_.coverage && ov_outside_is_polygon(params_) && !polygons.outside.empty();
+  if (polygons.count == 0 && !only_lines) {
     if (ov_logging(work_)) KN_Log_Print(work_.log, "No output\n");
     // A coverage always has a polygon 1, here one without arcs.
     return plan_.coverage ? ov_exchange.Coverage_Write_Polygon(work_, 1) : 0;
@@ -133,7 +136,7 @@ int32_t AreaWriter::write_reference(int32_t number, int32_t layer, int32_t featu
 
 int32_t AreaWriter::write_to_files(int32_t polygon) {
   if (plan_.area_shapefile)
-    if (const int32_t status = ov_exchange.Shapefile_Write_Polygon()) return status;
+    if (const int32_t status = ov_exchange.Shapefile_Write_Polygon(work_)) return status;
   if (plan_.coverage)
     if (const int32_t status = ov_exchange.Coverage_Write_Polygon(work_, polygon)) return status;
   return plan_.database ? ov_exchange.SpatialDb_Write_Polygon(work_, polygon) : 0;

@@ -63,7 +63,7 @@ class LayerPointWriter {
   int32_t end_multipoint() {
     if (!has_shapefile()) return 0;
     ++shapes_;
-    return ov_exchange.Shapefile_Write_Point();
+    return ov_exchange.Shapefile_Write_Point(work_);
   }
 
   // Labels of polygons must lie in one.
@@ -115,7 +115,8 @@ class LayerPointWriter {
     if (!plan_.channels) return 0;
     if (params_.markers.points_after_areas)
       return ov_output_write_xprf(work_, number, part, layer, feature);
-    const bool by_feature = params_.request.RelatePointMode != 0;
+    // Multipoints are numbered as they come, so an empty feature would shift all behind it.
+    const bool by_feature = params_.request.RelatePointMode != 0 || params_.code_is(OV_OP_RELATE);
     return ov_output_write_prf_point(work_, by_feature ? ov_key_feature(point.source) : number,
                                      part, layer, feature);
   }

@@ -118,9 +118,12 @@ void ov_output_make_points_in_polygons(OvWorkArea& work) {
   OvLayerPoints& points = ov_output_layer_points(work);
   ov_output_each_vertex(work, ov_walk_all, [&](const OvVertex& vertex, OvHalves halves) {
     if (!holds(work, vertex.classes, OvKind::point)) return 0;
-    // In tiled runs the vertices of lines tell their lines: a point on one lies in no polygon.
-    const bool on_line = work.params->tiled_run && holds(work, vertex.classes, OvKind::line);
-    const OvClassList* around = on_line ? nullptr : polygons_around(work, halves);
+    // A tile's frame is no boundary, so there a point may lie in several polygons: unless a line
+    // passes through it.
+    const OvClassList* around = polygons_around(work, halves);
+    if (work.params->tiled_run && around->first != around->last &&
+        holds(work, vertex.classes, OvKind::line))
+      around = nullptr;
     for_each_point_key(work, vertex, [&](OvClassKey key) {
       points.push_back({vertex.at, vertex.attrs, around, ov_key_abs(key), true});
     });

@@ -1,7 +1,10 @@
 #include "ovproc/output/line_assembly.h"
 
+#include <functional>
 #include <utility>
 
+#include "ovproc/classify/evaluate.h"
+#include "ovproc/classify/points.h"
 #include "ovproc/output/store_vertices.h"
 
 // An unfinished line is a chain of pieces, each a segment. Only its two outermost pieces matter to
@@ -23,16 +26,44 @@ bool leaves_vertex(const OvHalfSegment& half) {
   return half.is_first() != half.segment->sequence_flag;
 }
 
+// Of the only two halves of lines at a vertex, whatever their directions are.
+bool may_run_through(const OvWorkArea& work, const OvHalfSegment& a, const OvHalfSegment& b) {
+  return a.vertex->serial <= 0 && ov_output_lines_may_join(work, a, b);
+}
+
+// A seam run joins the ends of a planar tile's lines unless their tags forbid it, and it sees
+// neither the sides nor the sources. So the tile marks every place where a line would end in a run
+// without tiles, judging by the segments beyond its border too.
+void mark_line_ends(OvWorkArea& work) {
+  const OvSelection selection = ov_classify_selection(work);
+  const uint32_t frame = ov_layer_bit(work.params->layer_count);
+  const bool of_areas = work.params->code_is(OV_OP_OVERLAY);
+  const auto is_line = [&](const OvHalfSegment* half) {
+    const OvClassList* self = half->segment->classes->self;
+    const OvClassEntry* source = self ? self->first : nullptr;
+    while (source && !ov_key_is(work, source->key, OvKind::line)) source = source->next;
+    return source &&
+           (!of_areas || ov_classify_selects_line_within(selection, *half->segment, frame));
+  };
+  ov_for_each_point(work, [&](OvHalvesAtPoint& halves) {
+    std::erase_if(halves, std::not_fn(is_line));
+    if (halves.size() != 2) return;
+    // Among lines alone, the frame may have given its own direction to a segment on the border.
+    const bool opposed = of_areas && leaves_vertex(*halves[0]) == leaves_vertex(*halves[1]);
+    if (opposed || !may_run_through(work, *halves[0], *halves[1]))
+      halves[0]->end_piece = halves[1]->end_piece = true;
+  });
+}
+
 class LineAssembly {
  public:
   LineAssembly(OvWorkArea& work, OvLineWriter& writer) : work_(work), writer_(writer) {}
 
-  int32_t pass_vertex(const OvVertex& vertex, OvHalves halves) {
+  int32_t pass_vertex(OvHalves halves) {
     for (OvHalfSegment* half : halves)
       if (half->is_first()) half->segment->arc->number = new_piece(half);
-    if (halves.size() == 2 && vertex.serial <= 0 &&
-        leaves_vertex(*halves[0]) != leaves_vertex(*halves[1]) &&
-        ov_output_lines_may_join(work_, *halves[0], *halves[1])) {
+    if (halves.size() == 2 && leaves_vertex(*halves[0]) != leaves_vertex(*halves[1]) &&
+        may_run_through(work_, *halves[0], *halves[1])) {
       const bool first_leaves = leaves_vertex(*halves[0]);
       return join(piece_of(halves[first_leaves]), piece_of(halves[!first_leaves]));
     }
@@ -98,46 +129,42 @@ class LineAssembly {
   std::vector<OvHalfSegment*> line_;
 };
 
-bool same_keys(const OvClassList& a, const OvClassList& b) {
-  const OvClassEntry *at_a = a.first, *at_b = b.first;
-  while (at_a && at_b && at_a->key == at_b->key) {
-    at_a = at_a->next;
-    at_b = at_b->next;
-  }
-  return !at_a && !at_b;
-}
-
 // Seen along one direction through their common vertex.
 bool same_sides(const OvHalfSegment& a, const OvHalfSegment& b) {
   const OvClassRecord &of_a = *a.segment->classes, &of_b = *b.segment->classes;
   const bool turned = a.half == b.half;
-  return same_keys(of_a.left, turned ? of_b.right : of_b.left) &&
-         same_keys(of_a.right, turned ? of_b.left : of_b.right);
+  return ov_classlist_same_keys(of_a.left, turned ? of_b.right : of_b.left) &&
+         ov_classlist_same_keys(of_a.right, turned ? of_b.left : of_b.right);
 }
 
-bool holds_features_of(const OvClassList* list, const OvClassList* other) {
-  for (const OvClassEntry* entry = other ? other->first : nullptr; entry; entry = entry->next) {
-    const OvClassEntry* found = list ? list->first : nullptr;
-    while (found && ov_key_abs(found->key) != ov_key_abs(entry->key)) found = found->next;
-    if (!found) return false;
-  }
+// 2 for a feature that runs along a segment both ways.
+int32_t directions_of(const OvClassList& self, OvClassKey feature) {
+  int32_t directions = 0;
+  for (const OvClassEntry* entry = self.first; entry; entry = entry->next)
+    directions += ov_key_abs(entry->key) == ov_key_abs(feature);
+  return directions;
+}
+
+// Of two segments with the same features. An arc names a source once for each direction.
+bool same_doubling(const OvClassList* a, const OvClassList* b) {
+  if (!a || !b || ov_classlist_equal(a, b)) return true;
+  for (const OvClassEntry* entry = a->first; entry; entry = entry->next)
+    if (directions_of(*a, entry->key) != directions_of(*b, entry->key)) return false;
   return true;
-}
-
-// Whichever way the features run.
-bool same_features(const OvClassList* a, const OvClassList* b) {
-  return a == b || (holds_features_of(a, b) && holds_features_of(b, a));
 }
 
 }  // namespace
 
 int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
+  const OvParamBlock& params = *work.params;
+  if (params.tiled_run && params.markers.lines_with_areas &&
+      params.code_is(OV_OP_OVERLAY, OV_OP_LINES_LINES))
+    mark_line_ends(work);
   LineAssembly assembly(work, writer);
   const OvWalk walk =
-      work.params->markers.merges_area_errors ? ov_yskip_next_paired : ov_yskip_next_filtered;
-  return ov_output_each_vertex(work, walk, [&](const OvVertex& vertex, OvHalves halves) {
-    return assembly.pass_vertex(vertex, halves);
-  });
+      params.markers.merges_area_errors ? ov_yskip_next_paired : ov_yskip_next_filtered;
+  return ov_output_each_vertex(
+      work, walk, [&](const OvVertex&, OvHalves halves) { return assembly.pass_vertex(halves); });
 }
 
 bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
@@ -156,8 +183,12 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
   if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES)) {
     if (a.end_piece || b.end_piece) return false;
     if (with_areas && !same_sides(a, b)) return false;
-    if (!markers.line_seams && !same_features(self_a, self_b)) return false;
+    if (!markers.line_seams && !ov_output_same_features(a, b)) return false;
   }
+  // A line that turns back on a feature, or on itself, leaves no end and no third segment there.
+  const bool arcs_keep_sources = params.builds_arcs() && !params.unnumbered_line_ends;
+  if (arcs_keep_sources && !(ov_output_same_features(a, b) && same_doubling(self_a, self_b)))
+    return false;
   if (params.code_is(OV_OP_LINES_LINES_NONPLANAR)) return true;
   if (params.code_is(OV_OP_LINES_LINES)) return !a.vertex->node;
   return (with_areas && !params.builds_arcs()) || !a.vertex->classes;

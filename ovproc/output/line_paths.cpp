@@ -26,7 +26,7 @@ class PathWriter {
  private:
   int32_t write_point(const OvVertex& vertex, int32_t point) {
     for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
-      if (ov_key_is(work_, line->key, OvKind::line))
+      if (ov_key_is(work_, line->key, OvKind::line) && !ov_entry_comes_again(*line))
         if (const int32_t status = write_line(vertex, point, ov_key_abs(line->key))) return status;
     return 0;
   }
@@ -39,7 +39,7 @@ class PathWriter {
       if (last && std::fabs(visit->sequence - last->sequence) > kLongestStep)
         if (const int32_t status = end_path(vertex, point, line)) return status;
       last = visit;
-      if (visit->z != -OV_GRID_NULL) visits_.push_back(*visit);
+      if (ov_is_height(*visit)) visits_.push_back(*visit);
     }
     return end_path(vertex, point, line);
   }

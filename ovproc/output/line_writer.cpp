@@ -1,6 +1,7 @@
 #include "ovproc/output/line_writer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
@@ -27,6 +28,21 @@ int32_t feature_along(OvClassKey source, const OvHalfSegment& from) {
   return from.is_first() ? ov_key_feature(source) : -ov_key_feature(source);
 }
 
+// The stubs at the ends of a line are not written. What remains must be two vertices, or one with
+// two heights.
+bool is_more_than_stubs(OvLine line) {
+  const auto values_at = [](const OvHalfSegment& half) {
+    if (!half.vertex->attrs) return 1;
+    int32_t values = 0;
+    for (const OvVertexAttr* value = half.vertex->attrs->first; value; value = value->next)
+      values += value->z != -OV_GRID_NULL;
+    return values;
+  };
+  int32_t values = values_at(*line.back()->partner);
+  for (const OvHalfSegment* half : line) values += values_at(*half);
+  return values > 1;
+}
+
 int32_t layer_of(const OvClassEntry* entry) {
   return entry ? ov_key_layer(entry->key) : kMaxLayers + 1;
 }
@@ -45,7 +61,8 @@ OvLineWriter::OvLineWriter(OvWorkArea& work)
       joins_shapes_(work.params->code_is(OV_OP_JOINED_LINES)) {}
 
 int32_t OvLineWriter::write(OvLine line) {
-  shape_vertices_ = 0;
+  if (plan_.channels && work_.params->keeps_upright_lines && !is_more_than_stubs(line)) return 0;
+  starts_part_ = true;
   bool starts_chain = true;
   for (const OvHalfSegment* half : line) {
     if (starts_chain)
@@ -68,8 +85,7 @@ int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
   const OvClassList& right = from.is_first() ? classes.right : classes.left;
   if (plan_.coverage)
     if (const int32_t status = write_areas_beside(left, right)) return status;
-  if (plan_.database)
-    if (const int32_t status = ov_exchange.SpatialDb_Start_Line(work_, chain_)) return status;
+  if (plan_.database) ov_exchange.SpatialDb_Start_Line(work_, chain_);
   if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.lines_with_areas_split) return 0;
   if (const int32_t status = refer_to_areas(left, 1)) return status;
   return refer_to_areas(right, 2);
@@ -86,9 +102,7 @@ int32_t OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last, bool& 
       if (const int32_t status = end_chain(*from.partner)) return status;
   }
   add_to_shape(at);
-  if (plan_.database)
-    if (const int32_t status = check_room(ov_exchange.SpatialDb_Add_Vertex(work_, at), full))
-      return status;
+  if (plan_.database) full = ov_exchange.SpatialDb_Add_Vertex(work_, at);
   if (plan_.channels) {
     const OvOutputVertex vertex{.at = at,
                                 .values = from.vertex->attrs,
@@ -123,9 +137,8 @@ int32_t OvLineWriter::end_line(const OvHalfSegment& to) {
     ov_table_lpr(work_, chain_.number, ov_key_layer(source), feature_along(source, *chain_start_));
   }
   if (plan_.database) {
-    bool full, dropped;
-    if (const int32_t status = check_room(ov_exchange.SpatialDb_Add_Vertex(work_, to.at()), full))
-      return status;
+    ov_exchange.SpatialDb_Add_Vertex(work_, to.at());
+    bool dropped;
     if (const int32_t status =
             ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, false, dropped))
       return status;
@@ -138,17 +151,13 @@ int32_t OvLineWriter::end_line(const OvHalfSegment& to) {
 }
 
 void OvLineWriter::add_to_shape(const OvPoint& at) {
-  if (!plan_.line_shapefile) return;
-  if (joins_shapes_) {
-    ov_exchange.Shapefile_Line_Add_Part_Vertex(work_, at, ++shape_vertices_);
-  } else {
-    ov_exchange.Shapefile_Line_Add_Vertex(work_, at);
-  }
+  if (plan_.line_shapefile)
+    ov_exchange.Shapefile_Line_Add_Vertex(work_, std::exchange(starts_part_, false), at);
 }
 
 int32_t OvLineWriter::write_shape() {
   ++shapes_;
-  return ov_exchange.Shapefile_Write_Line();
+  return ov_exchange.Shapefile_Write_Line(work_);
 }
 
 // Areas of the same layer on the two sides make one row. The chain has the polygons of the last row

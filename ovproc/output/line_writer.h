@@ -14,7 +14,7 @@ class OvLineWriter {
  public:
   explicit OvLineWriter(OvWorkArea& work);
 
-  // 0 or a status.
+  // 0 or a status. Passes over a line of which no more than a point would reach the channels.
   int32_t write(OvLine line);
 
   // Writes what is complete only after the last line, and logs what has been written.
@@ -38,6 +38,6 @@ class OvLineWriter {
 
   OvArc chain_{};
   const OvHalfSegment* chain_start_ = nullptr;  // its segment names the chain's sources
-  int32_t shape_vertices_ = 0;
+  bool starts_part_ = false;                    // of the shape, with the next vertex
   int32_t shapes_ = 0;
 };

@@ -34,7 +34,7 @@ struct OvOutputState {
   OvSinkPlan plan{};
   FILE* tables[kTextTables] = {};  // by OvTable; null while closed
   int32_t table_rows = 0;
-  bool shapefiles_open = false, coverage_open = false, database_open = false;
+  bool coverage_open = false, database_open = false;
 
   OvLayerPoints layer_points;  // while a point result is written
 };

@@ -3,9 +3,10 @@
 // alone is its feature's region as it stands. Several are loaded as one layer and overlaid once
 // more, with a selection that dissolves the boundaries between them; they are planar already.
 
-#include <memory>
+#include "ovproc/output/region_build.h"
+
+#include <cstring>
 #include <new>
-#include <utility>
 #include <vector>
 
 #include "ovproc/classify/classify.h"
@@ -18,6 +19,7 @@
 #include "runtime/channels.h"
 #include "runtime/context.h"
 #include "runtime/log.h"
+#include "runtime/status.h"
 
 namespace {
 
@@ -94,19 +96,19 @@ class RegionBuild {
   RegionBuild(OvWorkArea& work, bool only_first_layer)
       : work_(work),
         cache_(*ov_context(work)->channels.current),
-        only_first_layer_(only_first_layer) {}
+        only_first_layer_(only_first_layer),
+        unions_(work) {}
 
   int32_t open();
   int32_t build();
 
   int32_t copies() const { return copies_; }
-  int32_t unions() const { return unions_; }
+  int32_t unions() const { return unions_.count(); }
 
  private:
   int32_t read_reference();
   int32_t load(int32_t polygon);
   int32_t copy(int32_t polygon);
-  int32_t unite();
 
   OvWorkArea& work_;
   KN_ChannelCache& cache_;
@@ -114,7 +116,8 @@ class RegionBuild {
   int32_t references_ = 0, polygons_ = 0, regions_ = 0;  // channels
   int32_t last_reference_ = 0;
   PolygonReference next_{};  // layer 0 behind the last one
-  int32_t copies_ = 0, unions_ = 0;
+  int32_t copies_ = 0;
+  OvUnionRuns unions_;
 };
 
 int32_t RegionBuild::open() {
@@ -123,8 +126,7 @@ int32_t RegionBuild::open() {
   if (!status) status = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL, polygons_);
   if (!status) status = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL, regions_);
   work_.labels.region = work_.labels.regions = 0;
-  KN_PoolSet_Release(work_.pools);
-  return status ? status : ov_input_init_store(work_);
+  return status;
 }
 
 int32_t RegionBuild::read_reference() {
@@ -146,12 +148,13 @@ int32_t RegionBuild::build() {
       if (const int32_t status = copy(first.polygon)) return status;
       continue;
     }
+    if (const int32_t status = unions_.begin()) return status;
     if (const int32_t status = load(first.polygon)) return status;
     while (next_.same_source(first)) {
       if (const int32_t status = load(next_.polygon)) return status;
       if (const int32_t status = read_reference()) return status;
     }
-    if (const int32_t status = unite()) return status;
+    if (const int32_t status = unions_.unite()) return status;
   }
   return 0;
 }
@@ -183,21 +186,31 @@ int32_t RegionBuild::copy(int32_t polygon) {
   return done ? 0 : OV_REGION_RECORD;
 }
 
-int32_t RegionBuild::unite() {
-  if (const int32_t status = ov_classify_areas(work_)) return status;
-  if (const int32_t status = ov_structure_run(work_, nullptr)) return status;
-  if (const int32_t status = ov_output_write_areas(work_)) return status;
-  ++unions_;
-  if (!next_.layer) return 0;
-  if (unions_ % kUnionsPerRenewal == 0) KN_PoolSet_Release(work_.pools);
-  return ov_input_init_store(work_);
-}
-
 void print_to_both(const OvWorkArea& work, const char* text, int32_t count) {
   for (FILE* stream : {stdout, work.log}) KN_Log_Print(stream, "%s%d\n", text, count);
 }
 
 }  // namespace
+
+OvUnionRuns::OvUnionRuns(OvWorkArea& work)
+    : work_(work), run_(work.params), params_(new (std::nothrow) OvParamBlock{}) {
+  if (!params_) KN_Abnormal_Exit(OV_NO_PARAMS);
+  set_up_parameters(*run_, *params_);
+  work.params = params_.get();
+  KN_PoolSet_Release(work.pools);
+}
+
+int32_t OvUnionRuns::begin() {
+  if (count_ > 0 && count_ % kUnionsPerRenewal == 0) KN_PoolSet_Release(work_.pools);
+  return ov_input_init_store(work_);
+}
+
+int32_t OvUnionRuns::unite() {
+  ++count_;
+  if (const int32_t status = ov_classify_areas(work_)) return status;
+  if (const int32_t status = ov_structure_run(work_, nullptr)) return status;
+  return ov_output_write_areas(work_);
+}
 
 int32_t ov_regbuild_cache(OvWorkArea& work) {
   const bool logs = ov_logging(work);
@@ -205,19 +218,7 @@ int32_t ov_regbuild_cache(OvWorkArea& work) {
     KN_Log_Section(work.log, "REGION-BUILDING");
     for (FILE* stream : {stdout, work.log}) KN_Log_Print(stream, "\n");
   }
-  const std::unique_ptr<OvParamBlock> params(new (std::nothrow) OvParamBlock{});
-  if (!params) return OV_NO_PARAMS;
-  OvParamBlock& run = *work.params;
-  set_up_parameters(run, *params);
-
-  // The run's parameters come back whatever happens: its owner reads them.
-  struct Restore {
-    OvWorkArea& work;
-    OvParamBlock* run;
-    ~Restore() { work.params = run; }
-  } const restore{work, std::exchange(work.params, params.get())};
-
-  RegionBuild regions(work, run.code_is(OV_OP_CLIP_AREAS_NONPLANAR));
+  RegionBuild regions(work, work.params->code_is(OV_OP_CLIP_AREAS_NONPLANAR));
   int32_t status = regions.open();
   if (!status) status = regions.build();
   const int32_t closed = ov_output_close_areas(work);

@@ -103,7 +103,8 @@ int32_t OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t la
 
 int32_t OvRegionReferences::write_one(int32_t layer, int32_t feature, int32_t polygon) {
   const OvSinkPlan& plan = ov_output_plan(work_);
-  if (plan.coverage && feature > 1)
+  const bool is_outside = feature == 1 && work_.params->layers[layer - 1].has_outside();
+  if (plan.coverage && !is_outside)
     if (const int32_t status =
             ov_exchange.Coverage_Write_Region_Parentage(work_, layer, feature, polygon))
       return status;

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "ovproc/base/relation_codes.h"
 #include "ovproc/output/output_state.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
@@ -37,12 +38,6 @@ constexpr uint32_t kOneUse = 1 << 4;  // of the use counter among the flags
 struct SeamRecord {
   int32_t polygon, side;
   int64_t lower, upper;
-};
-
-struct RelationRecord {
-  int32_t code, extra;
-  int64_t first, second;
-  int64_t reserved;
 };
 
 KN_ChannelCache& cache_of(const OvWorkArea& work) {
@@ -352,7 +347,7 @@ int32_t ov_output_write_report(OvWorkArea& work) {
 int32_t ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
                                int32_t extra) {
   return write_next(work, ov_output_state(work).binrel,
-                    RelationRecord{code, extra, first, second, 0});
+                    OvBinRelRecord{code, extra, first, second, 0});
 }
 
 int32_t ov_output_close_slot(OvWorkArea& work, OvSlot kind) {

@@ -5,6 +5,7 @@
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
+#include "ovproc/output/store_vertices.h"
 #include "ovproc/output/text_tables.h"
 #include "ovproc/output/writers.h"
 #include "ovproc/structure/structure.h"
@@ -65,7 +66,10 @@ int32_t OvRingWriter::write_chain(OvHalfSegment*& half) {
     if (const int32_t status = pass_segment(*half)) return status;
     last = half;
     half = ov_ring_next(half);
-    if (half == last->partner || is_full_)
+    // A chain that becomes a line, or takes a line's attributes, has the same sources all along.
+    const bool sources_change = (params_.splits_polygons() || params_.code_is(OV_OP_COVERAGE)) &&
+                                !ov_output_same_features(*last, *half);
+    if (half == last->partner || is_full_ || sources_change)
       if (const int32_t status = ov_output_number_node(work_, *half->vertex)) return status;
   } while (!is_node(*half->vertex));
   chain_.end_node = -half->vertex->number;
@@ -87,13 +91,15 @@ int32_t OvRingWriter::begin_chain(const OvHalfSegment& half) {
   chain_ = arc;
   if (!half.is_first()) std::swap(chain_.left_polygon, chain_.right_polygon);
   chain_.start_node = -half.vertex->number;
+  is_full_ = false;
   if (!is_new_) return 0;
 
   chain_.number = work_.numbers.chains;
-  is_full_ = without_area_ = false;
+  without_area_ = false;
   features_.clear();
   last_features_ = nullptr;
-  return plan_.database_arcs ? ov_exchange.SpatialDb_Start_Line(work_, chain_) : 0;
+  if (plan_.database_arcs) ov_exchange.SpatialDb_Start_Line(work_, chain_);
+  return 0;
 }
 
 int32_t OvRingWriter::pass_segment(const OvHalfSegment& half) {
@@ -147,13 +153,11 @@ int32_t OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves)
   } else {
     ov_table_cx(work_, {chain_.number, chain_.left_polygon, chain_.right_polygon}, vertex);
   }
-  if (plan_.line_shapefile) ov_exchange.Shapefile_Line_Add_Vertex(work_, vertex.at);
+  if (plan_.line_shapefile) ov_exchange.Shapefile_Line_Add_Vertex(work_, false, vertex.at);
   if (plan_.coverage)
     if (const int32_t status = note_full(ov_exchange.Coverage_Arc_Add_Vertex(work_, vertex.at)))
       return status;
-  if (plan_.database_arcs)
-    if (const int32_t status = note_full(ov_exchange.SpatialDb_Add_Vertex(work_, vertex.at)))
-      return status;
+  if (plan_.database_arcs) is_full_ |= ov_exchange.SpatialDb_Add_Vertex(work_, vertex.at);
   if (!plan_.channels || !plan_.polygon_arcs_as_lines) return 0;
   const auto number = static_cast<int32_t>(half.segment->number);
   return ov_output_line_add_vertex(work_,
@@ -177,12 +181,9 @@ int32_t OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) 
                 vertex.at);
   if (!wanted_) return 0;
   const bool starts_ring = std::exchange(starts_ring_, false);
-  if (plan_.area_shapefile)
-    ov_exchange.Shapefile_Polygon_Add_Vertex(work_, vertex.at, polygon_, work_.numbers.rings);
+  if (plan_.area_shapefile) ov_exchange.Shapefile_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
   if (plan_.coverage) ov_exchange.Coverage_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
-  if (plan_.database)
-    if (const int32_t status = ov_exchange.SpatialDb_Polygon_Add_Vertex(work_, vertex.at))
-      return status;
+  if (plan_.database) ov_exchange.SpatialDb_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
   if (!plan_.channels) return 0;
   return ov_output_add_vertex(work_, plan_.region_mode ? OvSlot::region : OvSlot::polygon,
                               starts_ring,
@@ -194,7 +195,7 @@ int32_t OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) 
 
 int32_t OvRingWriter::write_new_chain(bool turns_back) {
   if (plan_.line_shapefile) {
-    if (const int32_t status = ov_exchange.Shapefile_Write_Line()) return status;
+    if (const int32_t status = ov_exchange.Shapefile_Write_Line(work_)) return status;
     ++line_shapes_;
   }
   if (plan_.coverage)

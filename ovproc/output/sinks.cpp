@@ -37,9 +37,9 @@ OvOutputs outputs_for(const OvParamBlock& params, OvKind kind) {
 }
 
 bool makes_database_arcs(const OvParamBlock& params) {
-  constexpr int32_t kArc = 2, kRoute = 4;
-  return std::ranges::any_of(params.request.FeatureType,
-                             [](int32_t type) { return type == kArc || type == kRoute; });
+  return std::ranges::any_of(params.request.FeatureType, [](int32_t type) {
+    return type == KN_OUTPUT_ARC || type == KN_OUTPUT_ROUTE;
+  });
 }
 
 OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
@@ -98,7 +98,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
 int32_t close_files(OvWorkArea& work) {
   OvOutputState& state = ov_output_state(work);
   int32_t status = ov_tables_close(work);
-  if (std::exchange(state.shapefiles_open, false)) ov_exchange.Shapefile_Close_Output();
+  if (!status) status = ov_exchange.Shapefile_Close_Output(work);
   if (!status && std::exchange(state.coverage_open, false))
     status = ov_exchange.Coverage_Close_Output(work);
   if (!status && std::exchange(state.database_open, false))
@@ -109,8 +109,7 @@ int32_t close_files(OvWorkArea& work) {
 template <class Create>
 int32_t open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
   const std::string name = work.params->output_root + std::string(suffix);
-  if (const int32_t status = create(name.c_str())) return status;
-  ov_output_state(work).shapefiles_open = true;
+  if (const int32_t status = create(work, name.c_str())) return status;
   if (ov_logging(work)) KN_Log_Print(work.log, "  %s.shp\n", name.c_str());
   return 0;
 }
@@ -134,12 +133,14 @@ int32_t open_line_shapefile(OvWorkArea& work) {
 
 int32_t open_point_shapefiles(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
+  // Labels come after their polygons under the same root, and must not replace them.
+  const char* suffix = plan.area_shapefile && work.params->area_result ? "_p" : "";
   for (const bool multipoint : {false, true}) {
     if (!(multipoint ? plan.multipoint_shapefile : plan.point_shapefile)) continue;
-    const auto create = [=](const char* name) {
-      return ov_exchange.Shapefile_Create_Point_Output(name, multipoint);
+    const auto create = [=](OvWorkArea& run, const char* name) {
+      return ov_exchange.Shapefile_Create_Point_Output(run, name, multipoint);
     };
-    if (const int32_t status = open_shapefile(work, "", create)) return status;
+    if (const int32_t status = open_shapefile(work, suffix, create)) return status;
   }
   return 0;
 }
@@ -247,8 +248,9 @@ void ov_output_abandon_sinks(OvWorkArea& work) {
   if (!work.output) return;
   OvOutputState& state = *work.output;
   ov_tables_close(work);
-  if (std::exchange(state.shapefiles_open, false)) ov_exchange.Shapefile_Close_Output();
-  if (std::exchange(state.coverage_open, false)) ov_exchange.Coverage_Close_Output(work);
+  ov_exchange.Shapefile_Close_Output(work);
   // Closing would commit what the failed run has written so far.
-  if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Disconnect();
+  state.coverage_open = false;
+  work.coverage.reset();
+  if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Disconnect(work);
 }

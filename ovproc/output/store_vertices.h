@@ -35,6 +35,9 @@ inline OvHalfSegment* ov_walk_selected(OvWorkArea& work, OvHalfSegment* half) {
   return ov_yskip_next_selected(work, half, false);
 }
 
+// Whether the same features run along two segments, in whichever direction.
+bool ov_output_same_features(const OvHalfSegment& a, const OvHalfSegment& b);
+
 // Adds what lies on both sides of these segments.
 void ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& around);
 
@@ -46,6 +49,24 @@ inline bool ov_key_is(const OvWorkArea& work, OvClassKey key, OvKind kind) {
 // How often the feature of an entry meets the vertex.
 inline int32_t ov_entry_count(const OvClassEntry& entry) {
   return static_cast<int32_t>(entry.count_word & 0x7FFFFFFF);
+}
+
+// The flag marks points that a layer of lines has brought.
+inline bool ov_entry_is_flagged(const OvClassEntry& entry) {
+  return entry.count_word >> 31;
+}
+
+// The end of a line may name it a second time at a vertex, with a negative key. Whether the entry
+// is such a repeat; the positive key follows it in the list.
+inline bool ov_entry_comes_again(const OvClassEntry& entry) {
+  const OvClassEntry* later = entry.key < 0 ? entry.next : nullptr;
+  while (later && later->key != -entry.key) later = later->next;
+  return later;
+}
+
+// Whether a value has a Z of the data: neither none, nor the mark of a stub at the end of a line.
+inline bool ov_is_height(const OvVertexAttr& value) {
+  return value.z != OV_GRID_NULL && value.z != -OV_GRID_NULL;
 }
 
 // Makes a list of copied values, which live in the vector.

@@ -21,7 +21,7 @@ struct OvVertexPoints {
   OvKind lies_in = OvKind::none;  // what else the points refer to: lines at the vertex, or the
                                   // areas around it, which the run's selection must select
   bool crossings = false;
-  bool in_files = false;  // not only in result channels
+  bool among_lines = false;  // whose ends may name them a second time, with the other sign
 };
 
 namespace {
@@ -39,13 +39,12 @@ bool any(const OvWorkArea&, const OvClassEntry&) {
 bool of_point_layer(const OvWorkArea& work, const OvClassEntry& owner) {
   return ov_key_is(work, owner.key, OvKind::point);
 }
-// The flag marks points that a layer of lines has brought.
 bool unflagged(const OvWorkArea&, const OvClassEntry& owner) {
-  return !(owner.count_word >> 31);
+  return !ov_entry_is_flagged(owner);
 }
 
 constexpr OvVertexPoints kNodes{
-    .walk = next_point, .each = OvPointFor::segment, .is_source = of_point_layer, .in_files = true};
+    .walk = next_point, .each = OvPointFor::segment, .is_source = of_point_layer};
 constexpr OvVertexPoints kSelectedNodes{ov_walk_selected, OvPointFor::vertex, any};
 constexpr OvVertexPoints kTruePoints{next_point, OvPointFor::vertex, unflagged};
 constexpr OvVertexPoints kCrossings{.walk = ov_yskip_next_node_vertex,
@@ -54,9 +53,15 @@ constexpr OvVertexPoints kCrossings{.walk = ov_yskip_next_node_vertex,
                                     .crossings = true};
 constexpr OvVertexPoints kWithAreas{ov_walk_all, OvPointFor::vertex, any, OvKind::area};
 constexpr OvVertexPoints kInAreas{ov_walk_all, OvPointFor::visit, any, OvKind::area};
-constexpr OvVertexPoints kOnLines{ov_yskip_next_node_vertex, OvPointFor::visit, of_point_layer,
-                                  OvKind::line};
-constexpr OvVertexPoints kWithOthers{ov_yskip_next_node_vertex, OvPointFor::vertex, any};
+constexpr OvVertexPoints kOnLines{.walk = ov_yskip_next_node_vertex,
+                                  .each = OvPointFor::visit,
+                                  .is_source = of_point_layer,
+                                  .lies_in = OvKind::line,
+                                  .among_lines = true};
+constexpr OvVertexPoints kWithOthers{.walk = ov_yskip_next_node_vertex,
+                                     .each = OvPointFor::vertex,
+                                     .is_source = any,
+                                     .among_lines = true};
 constexpr OvVertexPoints kEachVisit{ov_yskip_next_node_vertex, OvPointFor::visit, any};
 
 class VertexPointWriter {
@@ -82,9 +87,25 @@ class VertexPointWriter {
     return owner;
   }
 
+  bool comes_again(const OvClassEntry& entry) const {
+    return taken_.among_lines && ov_entry_comes_again(entry);
+  }
+
+  // A point on an outline is inside, also where no side tells so: the segment that stands for the
+  // point can draw the two edges of a sharp tip together.
+  void add_outlines(OvHalves halves, OvClassList& around) const {
+    for (const OvHalfSegment* half : halves) {
+      const OvClassList* self = half->segment->classes->self;
+      for (const OvClassEntry* entry = self ? self->first : nullptr; entry; entry = entry->next)
+        if (ov_key_is(work_, entry->key, OvKind::area))
+          ov_classlist_insert(work_.pools, around, ov_key_abs(entry->key));
+    }
+  }
+
   int32_t write_in_areas(const OvVertex& vertex, OvHalves halves) {
     OvClassList around{};
     ov_output_merge_sides(work_.pools, halves, around);
+    add_outlines(halves, around);
     const bool tiled = params_.tiled_run;
     int32_t status = tiled ? ov_classify_eval_point_list(work_, &around)
                            : ov_classify_eval_point(work_, &around);
@@ -102,7 +123,7 @@ class VertexPointWriter {
     for (std::size_t n = taken_.each == OvPointFor::segment ? halves.size() : 1; n; --n) {
       if (const int32_t status = start_point(vertex.at, vertex.attrs)) return status;
       for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next)
-        if (taken_.is_source(work_, *owner))
+        if (taken_.is_source(work_, *owner) && !comes_again(*owner))
           if (const int32_t status = refer_to(owner->key)) return status;
       if (const int32_t status = refer_to_surroundings(surroundings)) return status;
     }
@@ -138,8 +159,7 @@ class VertexPointWriter {
 
   int32_t start_point(const OvPoint& at, const OvAttrList* values) {
     ++work_.numbers.points;
-    if (taken_.in_files)
-      if (const int32_t status = write_to_files(at)) return status;
+    if (const int32_t status = write_to_files(at)) return status;
     return plan_.channels ? ov_output_write_point_record(work_, at, values) : 0;
   }
 
@@ -150,7 +170,7 @@ class VertexPointWriter {
     if (plan_.point_shapefile || plan_.multipoint_shapefile) {
       ov_exchange.Shapefile_Point_Add_Vertex(work_, at);
       ++shapes_;
-      if (const int32_t status = ov_exchange.Shapefile_Write_Point()) return status;
+      if (const int32_t status = ov_exchange.Shapefile_Write_Point(work_)) return status;
     }
     return plan_.database ? ov_exchange.SpatialDb_Write_Point(work_, number, at) : 0;
   }
@@ -158,29 +178,34 @@ class VertexPointWriter {
   int32_t refer_to(OvClassKey source) {
     const int32_t point = work_.numbers.points;
     const int32_t layer = ov_key_layer(source), feature = ov_key_feature(source);
-    if (taken_.in_files) ov_table_npr(work_, point, layer, feature);
+    ov_table_npr(work_, point, layer, feature);
     if (!plan_.node_refs) return 0;
     if (plan_.channels) return ov_output_write_nrf(work_, point, layer, feature);
-    if (!plan_.coverage || !taken_.in_files) return 0;
+    if (!plan_.coverage) return 0;
     return ov_exchange.Coverage_Write_Node_Parentage(work_, point, layer, feature);
   }
 
   int32_t refer_to_surroundings(const OvClassList& features) {
     if (taken_.lies_in == OvKind::none) return 0;
     for (const OvClassEntry* entry = features.first; entry; entry = entry->next)
-      if (ov_key_is(work_, entry->key, taken_.lies_in))
+      if (ov_key_is(work_, entry->key, taken_.lies_in) && !comes_again(*entry))
         if (const int32_t status = refer_to(entry->key)) return status;
     return 0;
   }
 
   // Where lines cross at several heights, and lines are written too, the heights make a path.
   int32_t write_crossing(const OvVertex& vertex) {
-    const OvAttrList* heights = vertex.attrs;
-    if (params_.keeps_upright_lines && params_.line_result && plan_.channels && heights &&
-        heights->first != heights->last)
+    int32_t heights = 0;
+    bool on_stubs_only = true;  // their values are not written, nor is a vertex that has no others
+    for (auto* value = vertex.attrs ? vertex.attrs->first : nullptr; value; value = value->next) {
+      heights += ov_is_height(*value);
+      on_stubs_only &= value->z == -OV_GRID_NULL;
+    }
+    if (params_.keeps_upright_lines && params_.line_result && plan_.channels && heights > 1)
       return write_path(vertex);
 
-    if (const int32_t status = start_point(vertex.at, heights)) return status;
+    if (const int32_t status = start_point(vertex.at, on_stubs_only ? nullptr : vertex.attrs))
+      return status;
     OvClassList lines{};
     ov_classlist_copy_renumber(work_.pools, *vertex.classes, lines);
     int32_t status = 0;
@@ -195,9 +220,10 @@ class VertexPointWriter {
       return status;
     if (!plan_.arc_refs) return 0;
     for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
-      if (const int32_t status = ov_output_write_arf(
-              work_, work_.numbers.chains, ov_key_layer(line->key), ov_key_feature(line->key)))
-        return status;
+      if (!ov_entry_comes_again(*line))
+        if (const int32_t status = ov_output_write_arf(
+                work_, work_.numbers.chains, ov_key_layer(line->key), ov_key_feature(line->key)))
+          return status;
     return 0;
   }
 

@@ -12,6 +12,7 @@
 #include "ovproc/output/writers.h"
 #include "ovproc/run/run_guard.h"
 #include "ovproc/structure/structure.h"
+#include "ovproc/validate/validate.h"
 #include "runtime/log.h"
 
 namespace {
@@ -71,10 +72,7 @@ int32_t read_input(Run& run) {
 // ---- The planar core
 
 int32_t make_planar(Run& run) {
-  const OvParamBlock& params = run.params;
-  const bool is_planar = params.input_is_planar || params.dissolve_mode ||
-                         (params.markers.no_crack_cluster && !params.keeps_upright_lines);
-  if (is_planar) return 0;
+  if (!run.params.cracks()) return 0;
   return ov_run_timed(run.work, "ov_crack/clust", [&run](OvWorkArea& work) {
     return ov_crack_cluster(work,
                             {.refines_grid = run.track != 0, .progress = ov_run_report_steps});
@@ -89,9 +87,9 @@ int32_t classify(Run& run) {
   return report_step(run);
 }
 
-// No topology rule can be checked yet; what has not been checked must not pass as valid.
 int32_t validate(Run& run) {
-  return run.params.request.RuleTypeCount ? OV_RULE_NOT_CHECKED : report_step(run);
+  if (const int32_t status = ov_validate_run(run.work)) return status;
+  return report_step(run);
 }
 
 bool validates(const OvParamBlock& params) {
@@ -205,7 +203,8 @@ int32_t complete_coverage(Run& run) {
   const OvParamBlock& params = run.params;
   if (params.code_is(OV_OP_COVERAGE)) return write_coverage_lines(run.work);
   if (params.code_is(OV_OP_LABEL_COVERAGE)) return ov_exchange.Coverage_Transfer_Labels(run.work);
-  const bool by_id = params.markers.coverage_pass2 && params.current == OvKind::area;
+  const bool by_id = params.markers.coverage_pass2 && params.point_result &&
+                     params.highest_layer_type == OvKind::area;
   return by_id ? ov_exchange.Coverage_Transfer_Labels_By_Id(run.work) : 0;
 }
 
@@ -252,12 +251,7 @@ int32_t finish(Run& run) {
   const OvParamBlock& params = run.params;
   const OverlayControlData& request = params.request;
   OvWorkArea& work = run.work;
-  KN_PoolSet_Release(work.pools);
-  if (params.outputs.database)
-    if (const int32_t status = ov_exchange.SpatialDb_Disconnect()) return status;
-  if (params.outputs.channels)
-    if (const int32_t status = ov_output_write_report(work)) return status;
-  report_step(run);
+  if (const int32_t status = ov_run_conclude(work)) return status;
   print_end(run);
   if (request.SaveWorkAreaHook && request.HookContext)
     request.SaveWorkAreaHook(request.HookContext, &work);

@@ -19,7 +19,6 @@ struct RunOwner {
     // The run has its outcome by now: a service that fails while it is released cannot change it.
     try {
       ov_output_free_result_lists(*work);
-      if (params->outputs.database) ov_exchange.SpatialDb_Disconnect();
     } catch (...) {
     }
   }
@@ -64,6 +63,15 @@ int32_t ov_run_report_steps(OvWorkArea& work, int32_t steps) {
   if (const int32_t refusal = request.StepsHook(request.HookContext, steps))
     KN_Abnormal_Exit(refusal);
   return 0;
+}
+
+int32_t ov_run_conclude(OvWorkArea& work) {
+  const OvOutputs& outputs = work.params->outputs;
+  KN_PoolSet_Release(work.pools);
+  ov_exchange.SpatialDb_Disconnect(work);
+  if (outputs.channels)
+    if (const int32_t status = ov_output_write_report(work)) return status;
+  return ov_run_report_steps(work, 1);
 }
 
 int32_t ov_run_timed(OvWorkArea& work, const char* clock, const OvRunBody& phase) {

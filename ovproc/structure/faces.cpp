@@ -68,6 +68,14 @@ OvStrip& strip_right_of(const OvHalfSegment& half) {
   return *half.segment->arc->strip;
 }
 
+// Ends the run where the segments at a vertex do not lie side by side: the strips between them
+// would come apart. A host may say of data that are not planar that they are.
+void check_neighbours(const std::vector<OvHalfSegment*>& halves) {
+  for (std::size_t i = 1; i < halves.size(); ++i)
+    if (ov_sweep_right(halves[i - 1]->segment->sweep) != halves[i]->segment->sweep)
+      KN_Abnormal_Exit(OV_STORE_CONTRADICTION);
+}
+
 class FaceBuilder {
  public:
   FaceBuilder(OvWorkArea& work, OvNodeSink node)
@@ -207,6 +215,7 @@ void FaceBuilder::give_arc(OvHalfSegment& half, int32_t left_polygon, int32_t ri
 
 // Segments end here, and others may begin.
 int32_t FaceBuilder::go_on() {
+  check_neighbours(ending_);
   OvHalfSegment& left = *ov_sweep_left(ending_.front()->segment->sweep)->half;
   OvHalfSegment& right = *ov_sweep_right(ending_.back()->segment->sweep)->half;
   OvStrip& on_left = strip_right_of(left);
@@ -259,6 +268,7 @@ void FaceBuilder::replace_in_sweep() {
   }
   for (std::size_t i = replaced; i < beginning_.size(); ++i)
     beginning_[i]->segment->sweep = ov_sweep_insert(work_, sweep_, beginning_[i]);
+  check_neighbours(beginning_);
 }
 
 void FaceBuilder::begin_between() {

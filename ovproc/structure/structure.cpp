@@ -1,5 +1,9 @@
 #include "ovproc/structure/structure.h"
 
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
 #include "ovproc/base/sweep_list.h"
 #include "ovproc/structure/faces.h"
 #include "runtime/log.h"
@@ -25,17 +29,44 @@ void for_each_segment(OvWorkArea& work, Visit visit) {
   }
 }
 
+bool is_singular(const OvSegmentRecord& segment) {
+  const OvArc* arc = segment.arc;
+  return is_selected(segment) && arc && arc->left_polygon &&
+         arc->left_polygon == arc->right_polygon;
+}
+
 bool remove_singularities(OvWorkArea& work) {
   bool removed = false;
   for_each_segment(work, [&](OvSegmentRecord& segment) {
-    const OvArc* arc = segment.arc;
-    if (!is_selected(segment) || !arc || !arc->left_polygon ||
-        arc->left_polygon != arc->right_polygon)
-      return;
+    if (!is_singular(segment)) return;
     segment.selected_left = segment.selected_right = false;
     removed = true;
   });
   return removed;
+}
+
+// Such an overlay dissolves stretches of an outline, and what is left of it may lead nowhere.
+bool merges_areas(const OvWorkArea& work) {
+  return work.params->code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) &&
+         std::ranges::any_of(work.program, &OvStatement::xdl_mask);
+}
+
+// A polygon takes its sources from its boundary and the pieces that hang on it. Singular segments
+// go there with their own pieces.
+void hang_singularities(OvWorkArea& work) {
+  std::unordered_map<int32_t, OvSegmentRecord*> boundaries;  // left of each polygon
+  for_each_segment(work, [&](OvSegmentRecord& segment) {
+    if (segment.selected_right && segment.arc && !is_singular(segment))
+      boundaries.try_emplace(segment.arc->right_polygon, &segment);
+  });
+  for_each_segment(work, [&](OvSegmentRecord& segment) {
+    if (!is_singular(segment)) return;
+    const auto boundary = boundaries.find(segment.arc->right_polygon);
+    if (boundary == boundaries.end()) return;
+    OvSegmentRecord* last = &segment;
+    while (last->pieces) last = last->pieces;
+    last->pieces = std::exchange(boundary->second->pieces, &segment);
+  });
 }
 
 }  // namespace
@@ -52,7 +83,9 @@ int32_t ov_structure_run(OvWorkArea& work, OvNodeSink node) {
     KN_Log_Print(work.log, "  Polygons: %d\n",
                  work.polygons.count + ov_outside_is_polygon(*work.params));
 
-  if (!removes_singularities(*work.params) || !remove_singularities(work)) return 0;
+  const bool merges = merges_areas(work);
+  if (merges) hang_singularities(work);
+  if (!(merges || removes_singularities(*work.params)) || !remove_singularities(work)) return 0;
   if (ov_logging(work)) KN_Log_Print(work.log, "  Singularities removed\n");
   // The same polygons get the same numbers, but their rings have changed.
   return ov_structure_build_polygons(work, node);

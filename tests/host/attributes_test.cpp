@@ -86,10 +86,9 @@ TEST_F(AttributesTest, ReadsEveryTypeBack) {
   write(row);
   write(nothing);
 
-  // Fixed attributes stand first, also in a row of their own.
+  // Fixed attributes stand first.
   list.fixed.push_back({text("$SideCode"), KN_ATTRIBUTE_INT32, 0, {.int32 = 4}});
   KN_AttrList_Load_Record(list, cache(), channel, 1);
-  KN_AttrList_Add_Fixed_Row(list);
   list.fixed.clear();
   KN_AttrList_Load_Record(list, cache(), channel, 2);
 
@@ -103,13 +102,10 @@ TEST_F(AttributesTest, ReadsEveryTypeBack) {
   EXPECT_EQ(loaded(0, 6).value.int64, int64_t{1} << 60);
   EXPECT_EQ(list.rows[0]->attributes[7], nullptr);
 
-  EXPECT_EQ(list.rows[1]->count, 1);
-  EXPECT_STREQ(loaded(1, 0).name, "$SideCode");
-
-  EXPECT_STREQ(loaded(2, 0).value.text, "");
-  EXPECT_EQ(loaded(2, 1).value.blob->length, 0);
-  EXPECT_EQ(loaded(2, 2).value.time->year, 0);
-  EXPECT_EQ(list.rows[3], nullptr);
+  EXPECT_STREQ(loaded(1, 0).value.text, "");
+  EXPECT_EQ(loaded(1, 1).value.blob->length, 0);
+  EXPECT_EQ(loaded(1, 2).value.time->year, 0);
+  EXPECT_EQ(list.rows[2], nullptr);
 
   KN_AttrList_Clear(list);
   EXPECT_EQ(list.rows[0], nullptr);

@@ -42,8 +42,6 @@ TEST_F(ClassImageTest, NamesTablesByTheCachesCounter) {
   EXPECT_EQ(image.kind(KN_FTYPE_POINT_ERROR).geometry.name, "cache4.pnterror");
   EXPECT_EQ(thrown_code([&] { KN_ClassImage_Open_Tables(image, graph, 13); }),
             KN_STATUS_FEATURE_KIND);
-  EXPECT_EQ(thrown_code([&] { KN_ClassImage_Open_Tables_PRL(image, graph, KN_FTYPE_AREA); }),
-            KN_STATUS_NO_CHANNEL_CACHE);
 }
 
 TEST_F(ClassImageTest, HeadersStateTheExtentOfTheShapes) {
@@ -57,8 +55,6 @@ TEST_F(ClassImageTest, HeadersStateTheExtentOfTheShapes) {
   KN_ClassImage_Finish_Tables(image);
   EXPECT_EQ(xmax(KN_FTYPE_AREA), 9);
   EXPECT_EQ(xmax(KN_FTYPE_POINT), 100);
-  KN_ClassImage_Finish_Tables_Buffer(image);
-  EXPECT_EQ(xmax(KN_FTYPE_POINT), 9);
 }
 
 TEST_F(ClassImageTest, KeepsAttributesAsAsked) {
@@ -141,7 +137,7 @@ TEST_F(ClassImageTest, NotesThePointTypeOfListedClassesOnly) {
 TEST_F(ClassImageTest, WritesToTheCacheInWhichItWasOpened) {
   KN_ChannelCache_Create(context, 2);
   KN_ChannelCache_Select(context, 1);
-  KN_ClassImage_Open_Tables_PRL(image, graph, KN_FTYPE_POINT);
+  KN_ClassImage_Open_Tables(image, graph, KN_FTYPE_POINT, *context.channels.slots[1]);
   KN_ClassImage_Add_Feature(image, kPoints, TestFeature({Geometry::point, {{{1, 1}}}}));
   EXPECT_EQ(image.kind(KN_FTYPE_POINT).geometry.cache, context.channels.slots[1]);
   EXPECT_EQ(record(image.kind(KN_FTYPE_POINT).geometry, 2).size(), 14u);

@@ -96,8 +96,8 @@ TEST_P(FeatureAccess, ChangesAreCountedAndCopied) {
   update.id = 2;
   EXPECT_EQ(KN_Class_Update_Feature(cls, &update), KN_OK);
   EXPECT_EQ(read_shape(points->features.at(2).shape.data()).parts[0][0].x, 10);
-  EXPECT_EQ(KN_Class_Delete_Feature(cls, 1), KN_OK);
-  EXPECT_EQ(KN_Class_Delete_Feature(cls, 1), engine(4));
+  EXPECT_EQ(KN_Class_Delete_Feature(cls, second_id_of(1)), KN_OK);
+  EXPECT_EQ(KN_Class_Delete_Feature(cls, second_id_of(1)), engine(4));
 
   KN_ProcessStats* stats = nullptr;
   KN_Context_Get_Process_Stats(context, &stats);
@@ -172,32 +172,24 @@ class Relations : public HostSession {
 };
 
 TEST_F(Relations, ToTheHostUnlessTheEngineCollectsThem) {
-  EXPECT_EQ(KN_Output_Binary_Relation(inside(), batch), engine(1));
+  EXPECT_EQ(KN_Output_DropOut_List(inside(), batch), engine(1));
   KN_Engine_Register_CB_Graph_Output_Binary_Relation(
       context, [](KN_RelationTupleBuffer* b) { return engine(b->count); });
   KN_Engine_Register_CB_Graph_Output_DropOut_List(
       context, [](KN_RelationTupleBuffer* b) { return engine(b->count + 1); });
   EXPECT_EQ(KN_Output_Binary_Relation(inside(), batch), engine(100));
   EXPECT_EQ(KN_Output_DropOut_List(inside(), batch), engine(101));
-
-  KN_ContextRelations& relations = inside().relations;
-  relations.store = this;
-  relations.batch_value = 5;
-  relations.take_relations = [](void*, int64_t value, const KN_RelationTupleBuffer&) {
-    return engine(static_cast<int32_t>(value));
-  };
-  EXPECT_EQ(KN_Output_Binary_Relation(inside(), batch), engine(5));
 }
 
 TEST_F(Relations, ChunksWriteOneRecordForEachBatch) {
   ASSERT_EQ(KN_ChannelCache_Create(inside(), 2), 1);
-  KN_RelationCollector collector{&inside(), {}, {}};
+  KN_RelationCollector collector{.context = &inside()};
   for (KN_RelationChannel* target : {&collector.relations, &collector.drop_outs}) {
     const char* name = target == &collector.relations ? "related" : "dropped";
     target->channel = KN_Channel_Open(*inside().channels.current, name);
   }
   ASSERT_EQ(KN_ChannelCache_Create(inside(), 1), 1);
-  inside().relations.collector = &collector;
+  inside().relation_collector = &collector;
 
   EXPECT_EQ(KN_Output_Binary_Relation(inside(), batch), KN_OK);
   EXPECT_EQ(KN_Output_DropOut_List(inside(), batch), KN_OK);

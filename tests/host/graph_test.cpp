@@ -72,6 +72,24 @@ TEST_F(Graphs, ClassesOutliveTheirGraph) {
   EXPECT_EQ(inside().closed_graphs.size(), 0);
 }
 
+TEST_F(Graphs, WhatIsClosedIsNotLookedAtAgain) {
+  const memory_host::Class& lines = host.add_class("lines", 3);
+  open_graph();
+  KN_Class* cls = open_class(lines);
+  EXPECT_EQ(KN_Class_Close(cls), KN_OK);
+  EXPECT_EQ(KN_Class_Close(cls), engine(4));
+  EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
+  EXPECT_EQ(KN_Graph_Close(graph), engine(4));
+
+  void* other = nullptr;
+  ASSERT_EQ(host.open_context(&other), KN_OK);
+  ASSERT_EQ(KN_Graph_Open(other, host.name, &graph), KN_OK);
+  cls = open_class(lines);
+  EXPECT_EQ(KN_Context_Close(other), KN_OK);
+  EXPECT_EQ(KN_Class_Close(cls), engine(4));
+  EXPECT_EQ(KN_Graph_Close(graph), engine(4));
+}
+
 TEST_F(Graphs, RefusedClassesDoNotBlockClosing) {
   const memory_host::Class& lines = host.add_class("lines", 3);
   open_graph();
@@ -125,6 +143,20 @@ TEST_F(Graphs, NullArguments) {
   EXPECT_EQ(KN_Class_Open(nullptr, lines.name, &cls), engine(3));
   EXPECT_EQ(KN_Class_Close(nullptr), engine(58));
   EXPECT_EQ(KN_Class_Get_FeatureType(nullptr, &kind), engine(58));
+
+  cls = open_class(lines);
+  int32_t has_z = 0;
+  const KN_Status without_a_place[] = {KN_Graph_Open(context, host.name, nullptr),
+                                       KN_Graph_Copy_With_Empty_Class_Array(graph, nullptr),
+                                       KN_Class_Open(graph, lines.name, nullptr),
+                                       KN_Class_Get_FeatureType(cls, nullptr),
+                                       KN_Context_Get_OpenClassArray(graph, nullptr),
+                                       KN_Class_HasZM(cls, &has_z, nullptr),
+                                       KN_Table_Get_Feature_Iterator(context, cls->handle, nullptr),
+                                       KN_Get_Next_Feature(context, nullptr, nullptr),
+                                       KN_Fid_Get_New(context, cls, nullptr),
+                                       KN_Shape_Generate_Rectangle({}, nullptr)};
+  for (const KN_Status& status : without_a_place) EXPECT_EQ(status, engine(3));
 }
 
 // A host without classes may answer with no array at all.

@@ -4,6 +4,7 @@
 #include "host/graph.h"
 #include "host/progress.h"
 #include "host/relation_output.h"
+#include "host/service_hooks.h"
 #include "memory_host.h"
 #include "tests/support/print_status.h"
 #include "tests/support/scratch_user.h"
@@ -32,6 +33,7 @@ TEST_F(HostLog, ProgressAndResults) {
   ASSERT_EQ(KN_Graph_Open(handle, host.name, &graph), KN_OK);
   KN_Context& context = *static_cast<KN_Context*>(handle);
 
+  EXPECT_EQ(KN_Service_Steps_Completed(handle, 1), 0);
   KN_Progress_Set_Steps(context, graph, 5);
   KN_Progress_Steps_Completed(context, 2);
   KN_Progress_Add_Sequences(context, graph, 3);
@@ -47,6 +49,7 @@ TEST_F(HostLog, ProgressAndResults) {
 
   const std::string log = read("OvprocLogFile");
   const std::string expected[] = {
+      ".........................\nCompletion: 1/0\n.........................\n",
       ".........................\nCompletion: 2/5\n.........................\n",
       "\nSequence: 1/3 >>>\n",
       "\n+++++++++++++++++++++++++++\nStep 1/2 Processed 3/4\n+++++++++++++++++++++++++++\n",

@@ -5,7 +5,6 @@
 
 #include "host/callbacks.h"
 #include "host/class_image.h"
-#include "host/run_status.h"
 #include "host/service_hooks.h"
 #include "ovproc/base/work_area.h"
 #include "runtime/engine_state.h"
@@ -121,7 +120,9 @@ KN_Status visit_host() {
   return KN_OK;
 }
 
-TEST_F(Progress, TracksAskOneAtATime) {
+using ProgressThreads = Progress;
+
+TEST_F(ProgressThreads, TracksAskOneAtATime) {
   KN_Engine_Register_CB_Interrupt_Call(context, [](void*) { return visit_host(); });
   KN_Engine_Register_CB_Progress_Call(
       context, [](void*, int32_t, int32_t, int32_t, int32_t) { return visit_host(); });
@@ -224,43 +225,6 @@ TEST_F(Progress, WhatOneRunLeavesForTheNext) {
   EXPECT_EQ(inside().counts.processed, 2'147'483'646);
   EXPECT_EQ(KN_Service_Decrement_Counter(context), -1);
   EXPECT_EQ(KN_Service_Decrement_Counter(context), -2);
-}
-
-TEST_F(Progress, RunStatuses) {
-  struct Case {
-    int32_t code, chunk, batch, subdivide, tiled;
-  };
-  const Case cases[] = {{149, 149, 149, 149, 149}, {150, 150, 150, 150, 150},
-                        {206, 0, 227, 0, 0},       {243, 243, 243, 243, 243},
-                        {287, 0, 0, 0, 0},         {288, 288, 288, 288, 288}};
-  for (const Case& c : cases) {
-    EXPECT_EQ(KN_Service_Chunk_Status(c.code, image.get()), c.chunk) << c.code;
-    EXPECT_EQ(KN_Service_Batch_Status(c.code, image.get()), c.batch) << c.code;
-    EXPECT_EQ(KN_Service_Subdivide_Status(c.code, image.get()), c.subdivide) << c.code;
-    EXPECT_EQ(KN_Service_Tiled_Status(c.code, image.get()), c.tiled) << c.code;
-  }
-
-  EXPECT_THROW(KN_Service_Track_Status(150, image.get()), KN_Status);
-  image->tile = 3;
-  KN_TileStatus free, bottom{.bottom_level = true}, locked{.locked = true};
-  struct TrackCase {
-    int32_t code, without_tile, free, bottom, locked;
-  };
-  const TrackCase track_cases[] = {{150, 150, 227, 150, 227},
-                                   {206, 0, 227, 227, 0},
-                                   {243, 243, 243, 243, 243},
-                                   {287, 0, 286, 286, 0},
-                                   {288, 288, 227, 288, 227}};
-  for (const TrackCase& c : track_cases) {
-    const auto status = [&](KN_TileStatus* tile) {
-      image->tile_status = tile;
-      return KN_Service_Track_Status(c.code, image.get());
-    };
-    EXPECT_EQ(status(nullptr), c.without_tile) << c.code;
-    EXPECT_EQ(status(&free), c.free) << c.code;
-    EXPECT_EQ(status(&bottom), c.bottom) << c.code;
-    EXPECT_EQ(status(&locked), c.locked) << c.code;
-  }
 }
 
 }  // namespace

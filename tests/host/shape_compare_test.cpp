@@ -35,6 +35,8 @@ TEST(ShapeCompare, Cases) {
     return Shape{Geometry::polygon, std::move(rings), true};
   };
   const auto line = [](Ring points) { return Shape{Geometry::polyline, {std::move(points)}}; };
+  const auto lines = [](std::vector<Ring> parts) { return Shape{Geometry::polyline, parts}; };
+  const Ring rising{{0, 0}, {1, 1}}, falling{{0, 1}, {1, 0}};
   const double nan = std::nan("");
   Ring raised = square(0, 0);
   raised[2].z = 2.5;
@@ -53,6 +55,9 @@ TEST(ShapeCompare, Cases) {
        polygon({square(0, 0), square(2, 0), square(4, 4)}), true},
       {"line", line({{0, 0}, {1, 1}, {2, 0}}), line({{0, 0}, {1, 1}, {2, 0}}), false},
       {"line reversed", line({{0, 0}, {1, 1}, {2, 0}}), line({{2, 0}, {1, 1}, {0, 0}}), true},
+      {"parts with one box", lines({rising, falling}), lines({rising, falling}), false},
+      {"those in another order", lines({rising, falling}), lines({falling, rising}), false},
+      {"one of those twice", lines({rising, falling}), lines({falling, falling}), true},
       {"line and polygon", line(square(0, 0)), {Geometry::polygon, {square(0, 0)}}, true},
       {"zeros of both signs",
        {Geometry::point, {{{0.0, 1}}}},

@@ -113,22 +113,18 @@ TEST_F(ConverterTest, NumbersPartsForRelations) {
       {Geometry::polyline, {{{0, 0, 1}, {9, 0, 1}}, {{5, 5, 1}, {5, 6, 2}, {6, 6, 3}}}, true},
       {1, 3, 2, 70});
   const std::vector<int32_t> words = line.words;
-  KN_ClassImage_Convert_Line_Parts(image, line.shape, line.parentage, {4, 1, 0, {}}, index, 2, 99);
+  KN_ClassImage_Convert_Line_Parts(image, line.shape, line.parentage, {4, 1, 0, {}}, index);
   EXPECT_EQ(line.words, words);
   EXPECT_EQ(record(lines, 2)[0], 1);
   EXPECT_EQ(record(points, 2), Words() << 2 << 1 << 1 << 0 << 1. << 0 << 3 << 0 << 0 << 5.5 << 5.5
                                        << 4 << 1. << -4 << 2. << -4 << 3.);
-  EXPECT_EQ(index.point_owners, std::vector<int32_t>{4});
+  EXPECT_EQ(index.point_sources, std::vector<int32_t>{2});
 
   const TestFeature multipoint({Geometry::multipoint, {{{1, 2}, {3, 4}}}});
-  KN_ClassImage_Convert_Point_Parts(image, multipoint.shape, {5, 1, 0, {}}, index, 1, 98);
+  KN_ClassImage_Convert_Point_Parts(image, multipoint.shape, {5, 1, 0, {}}, index);
   EXPECT_EQ(record(points, 4)[0], 4);
-  int32_t owner = 0;
-  EXPECT_TRUE(KN_RelationStore_Find_Part(index, 4, owner));
-  EXPECT_EQ(owner, 5);
-  EXPECT_FALSE(KN_RelationStore_Find_Part(index, 5, owner));
-  EXPECT_EQ(index.features[0].parts, 2);
-  EXPECT_EQ(index.features[1].id, 98);
+  EXPECT_EQ(index.part_owners, (std::vector<int32_t>{4, 4, 5, 5}));
+  EXPECT_EQ(index.part_counts, (std::vector<int32_t>{2, 2}));
 }
 
 TEST_F(ConverterTest, RefusesWhatItCannotConvert) {

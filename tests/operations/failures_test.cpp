@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tests/operations/operation_fixture.h"
+#include "tests/support/small_machine.h"
 
 namespace {
 
@@ -19,6 +20,8 @@ class FailuresTest : public OperationTest {
     add(roads, "R", Geometry::polyline, {{{-1, 1.5}, {5, 1.5}}});
     add(rails, "T", Geometry::polyline, {{{1.5, -1}, {1.5, 5}}});
     add(towns, "P", Geometry::point, {{{2.0003, 1}}});
+    add(labels, "N", Geometry::point, {{{1.2, 1.8}}});
+    add(fences, "F", Geometry::polyline, {box(1, 1, 6, 6)});
     for (const Class* cls : classes) originals.push_back(*cls);
     open_graph();
 
@@ -46,6 +49,7 @@ class FailuresTest : public OperationTest {
     return status;
   }
 
+  const SmallMachine machine;
   Class& parcels = host.add_class("parcels", 2);
   Class& zones = host.add_class("zones", 1);
   Class& roads = host.add_class("roads", 3);
@@ -53,7 +57,10 @@ class FailuresTest : public OperationTest {
   Class& towns = host.add_class("towns", 6);
   Class& results = host.add_class("results", 1);
   Class& tracks = host.add_class("tracks", 3);
-  std::vector<Class*> classes{&parcels, &zones, &roads, &rails, &towns, &results, &tracks};
+  Class& labels = host.add_class("labels", 5);
+  Class& fences = host.add_class("fences", 3);
+  std::vector<Class*> classes{&parcels, &zones,  &roads,  &rails, &towns,
+                              &results, &tracks, &labels, &fences};
   std::vector<Class> originals;
 };
 
@@ -74,6 +81,39 @@ const std::pair<const char*, Operation> kOperations[] = {
      [](const auto& open) {
        return KN_Lines_Overlay_With_Areas(nullptr, open[2], open[1], open[6], kAny, kAny, kAny);
      }},
+    {"lines with lines",
+     [](const auto& open) {
+       return KN_Lines_Overlay_With_Lines(nullptr, open[2], open[3], open[6], open[4], kAny, kAny,
+                                          kAny);
+     }},
+    {"points with areas",
+     [](const auto& open) {
+       return KN_Points_Overlay_With_Areas(nullptr, open[4], open[0], open[4], kAny, kAny, kAny);
+     }},
+    {"points with lines",
+     [](const auto& open) {
+       return KN_Points_Overlay_With_Lines(nullptr, open[4], open[2], open[4], kAny, kAny,
+                                           KN_OPTION_PARTS_SINGLE);
+     }},
+    {"points with paths",
+     [](const auto& open) {
+       return KN_Points_Overlay_With_3DPathLines(nullptr, open[4], open[2], open[4], open[6], kAny,
+                                                 KN_OPTION_NON_PLANAR, kAny);
+     }},
+    {"points with points",
+     [](const auto& open) {
+       return KN_Points_Overlay_With_Points(nullptr, open[4], open[4], open[4], kAny, kAny, kAny);
+     }},
+    {"dissolve",
+     [](const auto& open) { return KN_Areas_Dissolve_Into_Feature(nullptr, open[0], open[5]); }},
+    {"subdivide",
+     [](const auto& open) {
+       return KN_Areas_Subdivide_For_Size(nullptr, 3, open[0], open[5], kAny, 0);
+     }},
+    {"generate lines",
+     [](const auto& open) { return KN_Generate_Lines(nullptr, 3, 20, open[0], open[6]); }},
+    {"generate points",
+     [](const auto& open) { return KN_Generate_Points(nullptr, 3, open[0], open[4]); }},
     {"create from area",
      [](const auto& open) {
        std::vector<int32_t> shape =
@@ -85,6 +125,55 @@ const std::pair<const char*, Operation> kOperations[] = {
     {"split with lines",
      [](const auto& open) {
        return KN_Polygons_Split_With_Lines(nullptr, open[0], open[2], open[6], kAny);
+     }},
+    {"arcs",
+     [](const auto& open) { return KN_Graph_Get_Arcs(nullptr, open[0]->graph, open[6], nullptr); }},
+    {"elements",
+     [](const auto& open) {
+       return KN_Graph_Get_Topo_Elements(nullptr, open[0]->graph, open[6], open[4], nullptr);
+     }},
+    {"integrate for arcs",
+     [](const auto& open) {
+       return KN_Graph_Integrate_And_Get_Arcs(nullptr, open[0]->graph, open[6]);
+     }},
+    {"integrate for polygons",
+     [](const auto& open) {
+       return KN_Graph_Integrate_And_Get_Polygons(nullptr, open[0]->graph, open[5]);
+     }},
+    {"split with labels",
+     [](const auto& open) {
+       return KN_Labeled_Polygons_Split_With_Lines(nullptr, open[0], open[2], open[7], open[6],
+                                                   kAny);
+     }},
+    {"split one side",
+     [](const auto& open) {
+       return KN_Polygons_Split_With_Lines_OneSided(nullptr, open[0], open[2], KN_OPTION_SIDE_LEFT);
+     }},
+    {"split areas",
+     [](const auto& open) { return KN_Areas_Split_With_Lines(nullptr, open[0], open[2]); }},
+    {"split and complete",
+     [](const auto& open) { return KN_Areas_Split_And_Auto_Complete(nullptr, open[0], open[8]); }},
+    {"complete",
+     [](const auto& open) { return KN_Areas_Auto_Complete(nullptr, open[0], open[8]); }},
+    {"create lines",
+     [](const auto& open) {
+       return KN_Lines_Create_From_Areas(nullptr, open[0], open[2], KN_OPTION_CREATE_LINES,
+                                         KN_OPTION_MODE_UPDATE);
+     }},
+    {"create areas",
+     [](const auto& open) {
+       return KN_Areas_Create_From_Lines(nullptr, open[0], open[8], KN_OPTION_CREATE_AREAS,
+                                         KN_OPTION_MODE_REPLACE);
+     }},
+    {"create labelled areas",
+     [](const auto& open) {
+       return KN_Labeled_Areas_Create_From_Lines(nullptr, open[0], open[8], open[7],
+                                                 KN_OPTION_CREATE_AREAS, KN_OPTION_MODE_UPDATE);
+     }},
+    {"create one area",
+     [](const auto& open) {
+       return KN_Areas_Create_From_Areas(nullptr, open[0], KN_OPTION_CREATE_ONE_AREA,
+                                         KN_OPTION_MODE_REPLACE);
      }},
     {"integrate", [](const auto& open) { return KN_Graph_Integrate(nullptr, open[0]->graph); }},
 };
@@ -115,10 +204,41 @@ TEST_F(FailuresTest, EveryCallbackCanStopEveryOperation) {
         });
         SCOPED_TRACE(testing::Message() << name << ", callback " << stop_at << ", " << last);
         ASSERT_EQ(status.code, !stopped ? 0 : throws ? KN_STATUS_OUT_OF_MEMORY : kRefusal.code);
-        ASSERT_EQ(inside().channels.slots[0], nullptr);
+        for (const KN_ChannelCache* slot : inside().channels.slots) ASSERT_EQ(slot, nullptr);
+        for (KN_ClassName** entry = graph->classes; *entry; ++entry) ASSERT_EQ((*entry)->rank, 0u);
       }
       EXPECT_GT(stop_at, 10);
     }
+  }
+}
+
+TEST_F(FailuresTest, AnOperationFromInsideACallbackIsRefusedAndDisturbsNothing) {
+  const auto contents = [&] {
+    std::vector<Drawings> drawn;
+    for (const Class* cls : classes) drawn.push_back(drawings(*cls));
+    restore();
+    return drawn;
+  };
+  for (const auto& [name, outer] : kOperations) {
+    SCOPED_TRACE(name);
+    host.before_callback = [](const std::string&) { return KN_OK; };
+    ASSERT_EQ(call(outer), KN_OK);
+    const auto undisturbed = contents();
+    const KN_Status status = call([&, run = outer](const auto& open) {
+      bool is_inner = false;
+      host.before_callback = [&](const std::string& callback) {
+        if (callback != "Fid_Get_New" || std::exchange(is_inner, true)) return KN_OK;
+        for (const auto& [inner_name, inner] : kOperations)
+          EXPECT_EQ(inner(open), (KN_Status{2, 31})) << inner_name;
+        return KN_OK;
+      };
+      const KN_Status result = run(open);
+      host.before_callback = nullptr;
+      EXPECT_EQ(inside().classes.size(), std::ssize(open));
+      return result;
+    });
+    EXPECT_EQ(status, KN_OK);
+    EXPECT_EQ(contents(), undisturbed);
   }
 }
 

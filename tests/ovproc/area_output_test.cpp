@@ -333,6 +333,7 @@ class ForeignSinksTest : public AreaOutputTest {
       told.arcs.push_back(std::exchange(told.arc, {}));
       return 0;
     };
+    ov_exchange.Coverage_Polygon_Add_Vertex = [](OvWorkArea&, bool, const OvPoint&) {};
     ov_exchange.Coverage_Pal_Add_Entry = [](OvWorkArea&, int32_t chain, int32_t, int32_t) {
       told.chains.push_back(chain);
     };

@@ -84,13 +84,13 @@ TEST_F(AreaReader, WorkingCodes) {
     bool key_at_start;  // or at no vertex
     bool flags_turned;
     bool parentage;
-    int32_t counted;
+    int32_t counted;  // one for each ring, and at least the number of its feature
   };
   const Case cases[] = {
-      {0, 0, 7, false, false, false, 2}, {4, 0, 7, false, false, true, 2},
-      {5, 4, 7, true, false, false, 2},  {9, 4, 7, false, false, true, 2},
-      {14, 4, 8, true, false, false, 3}, {21, 4, 7, true, false, false, 2},
-      {31, 0, 7, true, true, true, 2},
+      {0, 0, 7, false, false, false, 8}, {4, 0, 7, false, false, true, 8},
+      {5, 4, 7, true, false, false, 8},  {9, 4, 7, false, false, true, 8},
+      {14, 4, 8, true, false, false, 9}, {21, 4, 7, true, false, false, 8},
+      {31, 0, 7, true, true, true, 8},
   };
   std::vector<OvCoord> hole = square(2, 2, 5);
   std::reverse(hole.begin(), hole.end());

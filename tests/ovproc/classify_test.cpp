@@ -340,7 +340,10 @@ TEST_F(AreaTest, SidesAreSelectedByWhatCoversThem) {
     const Expression& expression = kExpressions[random() % std::size(kExpressions)];
     SCOPED_TRACE(testing::Message() << round << " " << way << " " << expression.text);
     params.markers.feature_overlay = way == features || way == planar;
-    start(way == planar ? 17 : way == features ? 18 : 9, std::vector(3, OvKind::area));
+    start(way == planar     ? OV_OP_OVERLAY
+          : way == features ? OV_OP_ARCS_WITH_SIDES
+                            : OV_OP_RELATE,
+          std::vector(3, OvKind::area));
     rectangles.clear();
     add_random(random, 1 + round / 20, way == plain || way == relate);
     select(expression.text);
@@ -464,6 +467,8 @@ class LinesWithLinesTest : public ClassifyTest {
 };
 
 TEST_F(LinesWithLinesTest, SegmentsAndNodesAreSelectedByWhatMeets) {
+  // Where more than two selected pieces meet, for each expression: no seam may join lines there.
+  const std::vector<OvPoint> kForks[] = {{}, {{2, 2}, {4, 4}, {6, 4}}, {}, {}};
   for (const int32_t code : {36, 37}) {
     for (const bool tiled : {false, true}) {
       for (int32_t k = 1; k < 4; ++k) {
@@ -486,7 +491,8 @@ TEST_F(LinesWithLinesTest, SegmentsAndNodesAreSelectedByWhatMeets) {
           const bool expected = layers && !clipped && expression.selects(layers);
           EXPECT_EQ(segment.selected_left, expected) << half.at().x << "," << half.at().y;
           EXPECT_EQ(segment.selected_right, expected);
-          EXPECT_EQ(half.end_piece, tiled && code == 36 && half.vertex->node);
+          const bool parts = half.vertex->node || std::ranges::count(kForks[k], half.at());
+          EXPECT_EQ(half.end_piece, tiled && code == 36 && parts);
         });
       }
     }

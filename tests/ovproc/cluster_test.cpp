@@ -70,6 +70,8 @@ class ClusterTest : public testing::Test {
       EXPECT_EQ(half->vertex->cluster, nullptr);
       EXPECT_EQ(half->partner->partner, half);
       EXPECT_TRUE(!last || ov_yskip_precedes(last, half));
+      EXPECT_TRUE(!last || last->vertex == half->vertex || last->at() != half->at() ||
+                  last->vertex->serial != half->vertex->serial);
       last = half;
     }
     for (const auto& [vertex, count] : ends) EXPECT_EQ(vertex->uses, count);
@@ -116,6 +118,17 @@ TEST_F(ClusterTest, RanksAndWeightsDecideWhereVerticesMeet) {
     }
     expect_sound_store();
   }
+}
+
+// Neither pair may take in the other, and yet both round to one grid point.
+TEST_F(ClusterTest, ClustersAtOnePointShareItsVertex) {
+  params.cluster_tolerance = 2.687;
+  add_arm({.at = {6, 1}, .rank = 4});
+  add_arm({.at = {3, 2}});
+  add_arm({.at = {4, 0}});
+  add_arm({.at = {1, 1}, .rank = 4});
+  cluster();
+  expect_sound_store();
 }
 
 // Ends that fall together may take whole segments with them; all others follow their ends.

@@ -37,6 +37,12 @@ TEST(CrackPass, CutsWhereSegmentsMeet) {
        1,
        OvCrackStatus::unstable,
        {{{0, 0}, {50, 0}}, {{50, 0}, {50, 80}}, {{50, 0}, {100, 0}}}},
+      {"an end on it, too near its end to be fitted",
+       level,
+       {{-50, 0}, {2, 0}},
+       1,
+       OvCrackStatus::foot_splits,
+       {{{-50, 0}, {0, 0}}, {{0, 0}, {2, 0}}, {{2, 0}, {100, 0}}}},
       {"ends that will merge", level, {{101, 0}, {200, 0}}, 1, OvCrackStatus::unstable, {}},
       {"a crossing",
        level,
@@ -86,7 +92,8 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   };
   OvEnd from{.at = {0, 0}, .weight = 2, .attrs = visit(10), .end_piece = true};
   OvEnd to{.at = {0, 100}, .weight = 4, .attrs = visit(30)};
-  ov_store_add_segment(work, from, to, {.left = &left, .self = &self, .number = 9, .kind = kLeftOnlySegment});
+  ov_store_add_segment(work, from, to,
+                       {.left = &left, .self = &self, .number = 9, .kind = kLeftOnlySegment});
   run.add({-50, 50}, {50, 50});
 
   ASSERT_EQ(ov_ugrid_size(work), 0);
@@ -154,7 +161,7 @@ TEST_F(CrowdedCell, IsLeftAloneWhereNothingLimitsIt) {
   EXPECT_EQ(run.params.xy_used, 10 * kMinXYGridTolerance);
 }
 
-TEST(CrackPass, RepairCutsNothingButCrossings) {
+TEST(CrackPass, RepairCutsOnlyWhatCrossesOrTouches) {
   SegmentRun run;
   const std::vector<Segment> segments{
       {{0, 0}, {100, 0}}, {{50, 1}, {50, 80}}, {{101, 0}, {150, 9}}};
@@ -165,6 +172,9 @@ TEST(CrackPass, RepairCutsNothingButCrossings) {
   run.add({2, -1}, {0, 80});
   EXPECT_TRUE(ov_crack_crossings(run.work));
   EXPECT_EQ(run.segments().size(), 6u);
+  run.add({70, 0}, {99, 0});
+  EXPECT_TRUE(ov_crack_crossings(run.work));
+  EXPECT_EQ(run.segments().size(), 8u);
 }
 
 }  // namespace

@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "ovproc/base/exchange.h"
 #include "ovproc/crack/crack.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
@@ -143,13 +142,11 @@ TEST_F(InputStage, TextSourcesBringTheirExtent) {
   add_layer(name + ".cx");
   EXPECT_EQ(run(), OV_TEXT_OPEN);
   std::ofstream(name + ".bnd") << "0 1000\n0 500\n";
-  const OvExchange before = ov_exchange;
-  ov_exchange.Input_Read_Table_CX = [](OvWorkArea&, int32_t) { return 0; };
+  std::ofstream(name + ".cx") << "1 1 2 0 0\n";
   EXPECT_EQ(run(), 0);
   EXPECT_EQ(params.extent, (OvBox{0, 1000, 0, 500}));
   request.Tolerance = 201;
   EXPECT_EQ(run(), OV_TOLERANCE_TOO_LARGE);
-  ov_exchange = before;
 }
 
 TEST_F(InputStage, RefusesSourcesThatCannotHoldTheLayer) {
@@ -177,7 +174,7 @@ TEST_F(InputStage, RefusesSourcesThatCannotHoldTheLayer) {
     ASSERT_EQ(Ovproc_Load_Control(&request, params), 0);
     EXPECT_EQ(ov_input_check_sources(params), c.status) << c.source << ' ' << c.type;
   }
-  EXPECT_EQ(run(), OV_COVERAGE_OPEN);  // nobody reads coverages yet
+  EXPECT_EQ(run(), OV_COVERAGE_OPEN);  // there is no such coverage
 }
 
 TEST_F(InputStage, ALayerCanBeTheWindow) {

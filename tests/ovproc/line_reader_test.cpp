@@ -209,6 +209,7 @@ TEST_F(LineReader, Stretches) {
     KN_OPTION side;
     bool start_switch, end_switch;
     std::vector<int64_t> xs;  // of the line's vertices; empty: refused
+    double extent_ends = 200;
   };
   const KN_OPTION full = KN_OPTION_SIDE_FULL, left = KN_OPTION_SIDE_LEFT;
   const Case cases[] = {
@@ -217,6 +218,7 @@ TEST_F(LineReader, Stretches) {
       {2, 5, full, false, true, {100, 120, 130, 140}},
       {2, 5, left, true, false, {93, 120, 130, 140}},
       {2, 3, full, false, false, {100, 130}},
+      {2, 3, full, false, false, {100, 126}, 126},
       {0, 4, full, true, true, {}},
       {4, 4, full, true, true, {}},
       {2, 7, full, true, true, {}},
@@ -227,6 +229,7 @@ TEST_F(LineReader, Stretches) {
   for (const Case& c : cases) {
     record.window_start = c.window_start;
     record.window_end = c.window_end;
+    work.frame.mapping.xy.xmax = c.extent_ends;
     context.buffer.side = c.side;
     context.buffer.start_switch = c.start_switch;
     context.buffer.end_switch = c.end_switch;

@@ -151,7 +151,7 @@ TEST(LoadControl, SwitchesChangeWhatACodeMeans) {
 }
 
 TEST(LoadControl, ChoosesSinksAndOutsides) {
-  auto request = make_request(17, "aa");
+  auto request = make_request(0, "aa");
   request->ChannelOutput = 0;
   request->PolygonParentageTable = 1;  // says nothing about where features go
   std::strcpy(request->InputFile[0], "old.cov");

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -131,6 +132,16 @@ Segments stars(Random& random, int64_t size) {
   return lines;
 }
 
+// Lines that run through many cells, among the short segments that make the cells small.
+Segments long_lines_through_teeth(Random& random, int64_t size) {
+  Segments lines;
+  for (int64_t x = 0; x < size; x += size / 300)
+    lines.push_back({near(random, {x, 0}, 9), near(random, {x, 100}, 9)});
+  for (int i = 0; i < 3; ++i)
+    lines.push_back({near(random, {-50, 50}, 45), near(random, {size, 50}, 45)});
+  return lines;
+}
+
 struct Family {
   const char* name;
   Segments (*make)(Random& random, int64_t size);
@@ -145,6 +156,7 @@ const Family kFamilies[] = {
     {"spikes and slivers", spikes_and_slivers, 500},
     {"shifted grids", shifted_grids, 1000},
     {"stars", stars, 1000},
+    {"long lines through teeth", long_lines_through_teeth, 30000},
 };
 
 // ---- The judge
@@ -208,6 +220,25 @@ TEST(PlanarLoop, SecondRunLeavesRoomyDataAlone) {
       const Segments result = planar(make(random, 100000000), OvKind::area);
       EXPECT_EQ(planar(result, OvKind::area), result);
     }
+}
+
+// Segments between the same two points are tested once for all. None of them may miss a cut.
+TEST(PlanarLoop, TwinsAreCutAlike) {
+  constexpr std::size_t kTwins = 3;
+  for (const auto& make : {crossing_lines, stars, shifted_grids}) {
+    Random random(1);
+    const Segments input = make(random, 100000000);
+    SegmentRun run(OvKind::line);
+    for (std::size_t k = 0; k < kTwins; ++k) run.add_apart(input);
+    ASSERT_EQ(run.make_planar(), 0);
+    const Segments result = run.segments();
+    Segments distinct;
+    for (const Segment& segment : result) {
+      ASSERT_EQ(std::ranges::count(result, segment) % kTwins, 0u);
+      if (std::ranges::count(distinct, segment) == 0) distinct.push_back(segment);
+    }
+    EXPECT_EQ(conflicts(distinct), 0);
+  }
 }
 
 // ---- Steps

@@ -103,6 +103,15 @@ TEST_F(PointOutput, PointsFromVertices) {
                              "5000,5000 from 1/2"}));
 }
 
+TEST_F(PointOutput, APointOnASharpTipIsInside) {
+  add_layer(OvKind::point, {{{{400, 0}}}});
+  add_layer(OvKind::area, {{{{400, 0}, {350, 800}, {450, 800}, {400, 0}}}});
+  for (const OvOpCode code : {OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR}) {
+    EXPECT_EQ(overlay(code, "{SEL 1; SEL 2; AND}"), 0);
+    EXPECT_EQ(points(), Texts{"400,0 from 1/1 2/1"}) << code;
+  }
+}
+
 TEST_F(PointOutput, CrossingsOfLines) {
   add_layer(OvKind::line, {{{{0, 0}, {1000, 1000}}}});
   add_layer(OvKind::line, {{{{0, 1000}, {1000, 0}}}});

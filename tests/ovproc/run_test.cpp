@@ -111,7 +111,6 @@ TEST_F(RunDriver, KeepsWhatOverlapsInALayer) {
   const Path first = square(0, 0, 100), second = square(50, 50, 100);
   const Path bow = {{0, 0}, {100, 100}, {100, 0}, {0, 100}, {0, 0}};
   const std::pair<std::vector<std::vector<Path>>, std::vector<double>> cases[] = {
-      {{{first, second}}, {7500, 2500, 7500}},
       {{{first}, {second}}, {7500, 2500, 7500}},
       {{{bow}}, {2500, 2500}},
   };
@@ -124,6 +123,21 @@ TEST_F(RunDriver, KeepsWhatOverlapsInALayer) {
       EXPECT_EQ(areas(), expected);
     }
   }
+  // An overlay draws no boundary within one area.
+  request.LayerCount = 0;
+  add_layer(OvKind::area, {{first, second}});
+  ASSERT_EQ(overlay(OV_OP_SELECT, "{SEL 1}"), 0);
+  EXPECT_EQ(areas(), (std::vector<double>{7500, 2500, 7500}));
+  ASSERT_EQ(overlay(OV_OP_OVERLAY, "{SEL 1}"), 0);
+  EXPECT_EQ(areas(), std::vector<double>{17500});
+}
+
+TEST_F(RunDriver, SelectsLinesInAreasThatOverlap) {
+  add_layer(OvKind::line, {{{{0, 50}, {400, 50}}}});
+  add_layer(OvKind::area, {{square(50, 0, 100)}, {square(100, 10, 100)}});
+  ASSERT_EQ(overlay(OV_OP_SELECT, "{SEL 1; SEL 2; AND}"), 0);
+  EXPECT_EQ(features(".rte"),
+            (std::vector<Feature>{{{{50, 50}, {100, 50}, {150, 50}, {200, 50}}}}));
 }
 
 // Between lines nothing is covered, but what they enclose is an area.
@@ -432,7 +446,9 @@ TEST_F(RunDriver, RefusesWhatItCannotDo) {
   EXPECT_EQ(overlay(21, "{SEL 1}"), OV_RULE_NOT_CHECKED);
   request.RuleTypeCount = 0;
   request.PolygonShapeOutput = 1;
-  EXPECT_EQ(overlay(17, "{SEL 1}"), OV_SHAPEFILE_OPEN);
+  prepare(OV_OP_OVERLAY, "{SEL 1}");
+  std::strcpy(request.OutputRoot, "no such folder/run");
+  EXPECT_EQ(Ovproc_Run(request), OV_SHAPEFILE_OPEN);
   request.PolygonShapeOutput = 0;
   EXPECT_EQ(overlay(17, "{AND}"), OV_CODE_FILE);
   std::strcpy(request.InputFile[0], "missing.reg");

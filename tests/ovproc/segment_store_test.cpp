@@ -211,7 +211,16 @@ TEST(SegmentStore, MergesEqualSegmentsByTheRulesOfTheRun) {
        {0, 0}},
       {"both ways kept", 4, {{1}, {}}, {{}, {1}}, {}, {{2, 2}, {2, 2}}, {1}, {1}, {}, {2, 2}},
       {"counts add", 17, {{5}, {5}}, {{}, {7}}, {}, {{2, 0}, {2, 2}}, {5, 5}, {7}, {}, {2, 2}},
-      {"difference", 2, {{5, 6}, {6, 7}}, {{}, {9}}, {}, {{2, 4}, {6, 8}}, {5, 7}, {9}, {}, {4, 8}},
+      {"difference",
+       2,
+       {{5, 6}, {6, 7}},
+       {{8}, {9}},
+       {},
+       {{2, 4}, {6, 8}},
+       {5, 7},
+       {8, 9},
+       {},
+       {4, 12}},
       {"self lists", 17, {}, {}, {{-3}, {4}}, {}, {}, {}, {-3, 4}, {0, 0}},
       {"depth up", 17, {}, {}, {}, {{1, 2}, {0, 3}}, {}, {}, {}, {0, 4}, true},
       {"depth down", 17, {}, {}, {}, {{3, 1}, {1, 0}}, {}, {}, {}, {4, 1}, true},
@@ -426,7 +435,8 @@ TEST(SegmentStore, ClassRecordsAreSharedByEqualNeighbours) {
 
 TEST(SegmentStore, WalksPassWhatTheyAreMeantTo) {
   StoreRun run(30);
-  OvHalfSegment* area = run.add({0, 0}, {0, 9}, {.self = run.list({-5, key(2, 5), key(2, 7)})});
+  OvHalfSegment* area =
+      run.add({0, 0}, {0, 9}, {.self = run.list({-key(2, 5), -7, key(2, 5), key(2, 7)})});
   OvHalfSegment* bare = run.add({1, 0}, {1, 9}, {.selected_right = true});
   OvHalfSegment* point = run.add({2, 0}, {2, 0}, {.kind = kPointSegment, .selected_right = true});
   area->segment->selected_left = true;
@@ -444,7 +454,7 @@ TEST(SegmentStore, WalksPassWhatTheyAreMeantTo) {
   EXPECT_EQ(ov_yskip_next_flagged(run.work, start), point->partner);
 
   EXPECT_EQ(ov_yskip_next_paired(run.work, start), area);
-  EXPECT_EQ(keys(area->segment->classes->self), (Keys{-5, key(2, 5)}));
+  EXPECT_EQ(keys(area->segment->classes->self), (Keys{-key(2, 5), key(2, 5)}));
   EXPECT_EQ(ov_yskip_next_paired(run.work, area), area->partner);
 }
 

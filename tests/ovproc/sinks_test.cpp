@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/text_tables.h"
@@ -36,13 +37,18 @@ class SinksTest : public OutputTest {
   // Sinks of files that only note what is asked of them.
   void take_notes() {
     notes.clear();
-    const auto create = [](const char* name) {
+    has_shapefiles = false;
+    const auto create = [](OvWorkArea&, const char* name) {
       notes.push_back(std::filesystem::path(name).filename());
+      has_shapefiles = true;
       return 0;
     };
     ov_exchange.Shapefile_Create_Area_Output = create;
     ov_exchange.Shapefile_Create_Line_Output = create;
-    ov_exchange.Shapefile_Close_Output = [] { notes.push_back("closed"); };
+    ov_exchange.Shapefile_Close_Output = [](OvWorkArea&) {
+      if (std::exchange(has_shapefiles, false)) notes.push_back("closed");
+      return 0;
+    };
     ov_exchange.Coverage_Create_Area_Output =
         ov_exchange.Coverage_Create_Line_Output = [](OvWorkArea&) {
           notes.push_back("coverage");
@@ -55,6 +61,7 @@ class SinksTest : public OutputTest {
   }
 
   inline static Names notes;
+  inline static bool has_shapefiles = false;
   ScratchFolder folder;
 
  private:
@@ -185,7 +192,7 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   EXPECT_EQ(ov_output_open_areas(work), OV_DATABASE);
   ov_table_cx(work, {1, 2, 3}, {});
   ov_output_abandon_sinks(work);
-  EXPECT_EQ(notes, (Names{"run", "coverage", "closed", "coverage closed"}));
+  EXPECT_EQ(notes, (Names{"run", "coverage", "closed"}));
   EXPECT_NE(read("run.cx"), "");
 
   params.outputs.database = false;

@@ -158,6 +158,20 @@ TEST_F(StructureTest, RefusesAFaceThatIsSelectedInParts) {
   EXPECT_EQ(structure(), OV_FACE_SIDES);
 }
 
+// Half of an edge lies on the other triangle's, and no vertex tells.
+TEST_F(StructureTest, RefusesSegmentsThatLieOnEachOther) {
+  whole_edges = true;
+  add(1, 7, {{0, 0}, {20, 20}, {20, 0}, {0, 0}});
+  add(1, 8, {{20, 0}, {0, 0}, {10, 10}, {20, 0}});
+  ASSERT_EQ(classify("{SEL 1}"), 0);
+  try {
+    structure();
+    FAIL();
+  } catch (const KN_RunEnd& end) {
+    EXPECT_EQ(end.status, OV_STORE_CONTRADICTION);
+  }
+}
+
 TEST_F(StructureTest, LabelsWhatLiesInsidePolygons) {
   const std::vector<std::vector<OvPoint>> lines = {
       {{0, 0}, {3, 3}}, {{6, 6}, {9, 9}}, {{-3, -3}, {0, 0}}, {{5, 2}, {5, 3}}, {{9, 0}, {12, 0}}};

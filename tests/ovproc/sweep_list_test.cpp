@@ -68,15 +68,20 @@ TEST(SweepList, FindsTheTrueSideOfEveryPair) {
   int pairs = 0;
   for (const Segment& stored : segments) {
     StoreRun run;
-    const OvHalfSegment* half = run.add(unsheared(stored.low), unsheared(stored.high));
+    OvSweepNode* head = ov_sweep_new_list(run.work);
+    const OvSweepNode* first =
+        ov_sweep_insert(run.work, head, run.add(unsheared(stored.low), unsheared(stored.high)));
     for (const Segment& added : segments) {
       if (added.low.y < stored.low.y || added.low.y >= stored.high.y) continue;
       if (overlap(stored, added)) continue;
       ++pairs;
       const double y = (added.low.y + std::min(added.high.y, stored.high.y)) / 2.0;
-      const OvCrackSegment ends{unsheared(added.low), unsheared(added.high), 0, 0, 0, 0, -1, 0};
-      EXPECT_EQ(ov_sweep_compare(ends, half), x_at(stored, y) < x_at(added, y) ? 1 : 2);
+      OvSweepNode* second =
+          ov_sweep_insert(run.work, head, run.add(unsheared(added.low), unsheared(added.high)));
+      EXPECT_EQ(ov_sweep_left(second) == first, x_at(stored, y) < x_at(added, y));
+      ov_sweep_remove(run.work, second);
     }
+    ov_sweep_free_list(run.work, head);
   }
   EXPECT_EQ(pairs, 3598);
 }
@@ -136,9 +141,6 @@ TEST(TripleSet, HoldsEachTripleOnceInOrder) {
     ++ov_tripleset_find_or_insert(run.work, set, kind, a, b)->count;
     model.insert({kind, a, b});
   }
-  ov_tripleset_insert_classlist(run.work, set, *run.list({-99, 99}));
-  model.insert({0, -99, 0});
-  model.insert({0, 99, 0});
   EXPECT_EQ(ov_tripleset_size(set), static_cast<int32_t>(model.size()));
   OvTriple* triple = ov_tripleset_first(set);
   int32_t count = 0;

@@ -158,9 +158,6 @@ TEST(Coordinates, CheckedAgainstWhatIsValid) {
   EXPECT_EQ(ov_coord_check_range(frame, {0, OV_GRID_LIMIT + 1}), OV_Y_OUT_OF_RANGE);
   EXPECT_EQ(ov_coord_check_range(frame, {ov_coord_x_to_grid(frame.mapping, 1e300), 0}),
             OV_X_OUT_OF_RANGE);
-  EXPECT_EQ(ov_coord_check_extent(frame, {10050, 50}), 0);
-  EXPECT_EQ(ov_coord_check_extent(frame, {10051, 50}), OV_X_OUTSIDE_EXTENT);
-  EXPECT_EQ(ov_coord_check_extent(frame, {50, 49}), OV_Y_OUTSIDE_EXTENT);
   EXPECT_EQ(ov_coord_check_z(frame, OV_GRID_NULL), 0);
   EXPECT_EQ(ov_coord_check_z(frame, -1), OV_Z_OUT_OF_RANGE);
   EXPECT_EQ(ov_coord_check_m(frame, OV_GRID_NULL), 0);

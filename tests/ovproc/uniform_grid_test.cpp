@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -28,7 +29,7 @@ TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
       {"refined", crossroads, 0, true, 100, 100},
       {"wider than twice the tolerance", crossroads, 1500, false, 4243, 4243},
       {"also when refined", crossroads, 100, true, 283, 283},
-      {"points only: a share of the run's extent",
+      {"points only: a share of their extent",
        {{{0, 0}, {0, 0}}, {{9000, 900}, {9000, 900}}},
        0,
        false,
@@ -45,7 +46,6 @@ TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
   };
   for (const Case& c : cases) {
     SegmentRun run(OvKind::area, c.tolerance);
-    run.params.extent = {0, 9000, 0, 900};
     run.params.grid_refined = c.refined;
     run.add(c.segments);
     ASSERT_EQ(ov_ugrid_size(run.work), 0) << c.what;
@@ -122,6 +122,39 @@ TEST(UniformGrid, CrossingSegmentsShareACell) {
       };
       std::sort(near_a.begin(), near_a.end(), by_place);
       EXPECT_EQ(std::adjacent_find(near_a.begin(), near_a.end()), near_a.end());
+    }
+  }
+}
+
+// Also for flat, steep and short segments, and where they leave the grid.
+TEST(UniformGrid, ACorridorHoldsEveryPointBesideItsSegment) {
+  constexpr double kTolerance = 20;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> share(0, 1);
+  for (const auto& [x_spacing, y_spacing] : {std::pair{41, 41}, {41, 9000}, {700, 45}}) {
+    OvUniformGrid grid{};
+    grid.columns = grid.rows = 32;
+    grid.x_spacing = x_spacing;
+    grid.y_spacing = y_spacing;
+    const auto offset = [&](int64_t spacing) {
+      const int64_t reach = std::array<int64_t, 4>{0, 3, spacing, 20 * spacing}[random() % 4];
+      return std::uniform_int_distribution<int64_t>(-reach, reach)(random);
+    };
+    for (int i = 0; i < 2000; ++i) {
+      const OvPoint a{16 * x_spacing + offset(x_spacing), 16 * y_spacing + offset(y_spacing)};
+      const OvPoint b{a.x + offset(x_spacing), a.y + offset(y_spacing)};
+      std::vector<OvCell> cells;
+      ov_ugrid_corridor(grid, a, b, kTolerance, cells);
+      const double dx = static_cast<double>(b.x - a.x), dy = static_cast<double>(b.y - a.y);
+      EXPECT_LE(cells.size(), 3 * (std::fabs(dx) / x_spacing + std::fabs(dy) / y_spacing + 2));
+      ASSERT_NE(std::ranges::find(cells, ov_ugrid_cell(grid, b)), cells.end());
+      for (int k = 0; k < 20 && std::hypot(dx, dy) > 40; ++k) {
+        const double along = 0.05 + 0.9 * share(random);
+        const double aside = (2 * share(random) - 1) * (kTolerance - 1) / std::hypot(dx, dy);
+        const OvPoint p{a.x + std::llround(along * dx - aside * dy),
+                        a.y + std::llround(along * dy + aside * dx)};
+        ASSERT_NE(std::ranges::find(cells, ov_ugrid_cell(grid, p)), cells.end()) << i;
+      }
     }
   }
 }

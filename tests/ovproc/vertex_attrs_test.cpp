@@ -62,7 +62,7 @@ TEST_F(VertexAttrsTest, InterpolatesBetweenNeighbouringVisits) {
                               entry(3, 1, -kNull, kNull), entry(4, 1, 5)});
   const OvAttrList* b =
       make({entry(1, 8, 21, -21), entry(2, 2, 7, 21), entry(3, 2, 7, 7), entry(5, 1, 5)});
-  const OvAttrList* middle = ov_vattr_interpolate(run.work, a, b, 0.5);
+  const OvAttrList* middle = ov_vattr_interpolate(run.work, a, b, {}, 0.5);
   EXPECT_EQ(z_values(middle), (std::vector<int64_t>{16, kNull, -kNull}));
   EXPECT_EQ(middle->first->m, -16);
   EXPECT_EQ(middle->first->sequence, 8.5);
@@ -71,7 +71,7 @@ TEST_F(VertexAttrsTest, InterpolatesBetweenNeighbouringVisits) {
 
   run.params->markers.point_overlay = true;
   run.params->layers[0].type = OvKind::point;
-  EXPECT_FALSE(ov_vattr_interpolate(run.work, a, b, 0.5));
+  EXPECT_FALSE(ov_vattr_interpolate(run.work, a, b, {}, 0.5));
 }
 
 }  // namespace

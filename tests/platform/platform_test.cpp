@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <atomic>
 #include <thread>
 
@@ -67,6 +69,18 @@ TEST(Machine, ReportsMemoryAndTakesReplacements) {
   EXPECT_EQ(machine_memory().total_physical, real.total_physical);
 }
 
+TEST(Machine, KnowsItsMemoryWithoutAFreeDescriptor) {
+  rlimit files{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
+  machine_memory();  // the sanitizer needs descriptors for its first look at a stream
+  const rlimit none{0, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const MachineMemory memory = machine_memory();
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_GT(memory.available_physical, 0);
+  EXPECT_LE(memory.available_physical, memory.total_physical);
+}
+
 TEST(TemporaryFile, HasNoNameAndKeepsItsContent) {
   const ScratchFolder folder;
   FILE* file = temporary_file(folder.path.string() + "/");
@@ -90,7 +104,7 @@ TEST(LogFile, IsNotWrittenThroughALink) {
   EXPECT_EQ(std::filesystem::file_size(victim), 8u);
 }
 
-TEST(ParallelInvoke, RunsEveryTaskOnceAndTheFirstHere) {
+TEST(ParallelInvokeThreads, RunsEveryTaskOnceAndTheFirstHere) {
   std::atomic<int32_t> runs[10] = {};
   std::thread::id first;
   parallel_invoke(10, [&](int32_t task) {
@@ -102,7 +116,7 @@ TEST(ParallelInvoke, RunsEveryTaskOnceAndTheFirstHere) {
   parallel_invoke(0, [](int32_t) { FAIL(); });
 }
 
-TEST(ParallelInvoke, ThrowsTheLowestFailureAfterAllHaveEnded) {
+TEST(ParallelInvokeThreads, ThrowsTheLowestFailureAfterAllHaveEnded) {
   std::atomic<int32_t> ended = 0;
   try {
     parallel_invoke(8, [&](int32_t task) {

@@ -4,7 +4,7 @@
 
 namespace {
 
-class FeatureAssemblyTest : public WriterTest {
+class FeatureAssemblyTest : public RecordWriterTest {
  protected:
   FeatureAssemblyTest() { writer.methods = {KN_ADJUST_SPREAD, KN_ADJUST_SOURCE, 0}; }
 
@@ -101,16 +101,14 @@ TEST_F(FeatureAssemblyTest, RestoresRepeatedVerticesOfFeatureClasses) {
       true};
   open({KN_FTYPE_LINE});
   KN_ClassImage_Add_Feature(image, {1, KN_FTYPE_LINE, 1, 1}, TestFeature(line, {1, 1, 2, 6}));
-  KN_Request_Set_OutputRoot_From_Image(request, image, KN_FTYPE_LINE);
 
-  const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
+  const int32_t channel = image.kind(KN_FTYPE_LINE).geometry.channel;
   KN_ResultHeader header;
   for (int32_t record = 2; KN_ResultWriter_Read_Header(writer, channel, record, header); ++record)
-    KN_ResultWriter_Assemble_Cached_Feature(writer, header);
+    KN_ResultWriter_Assemble_Cached_Feature(writer, *writer.context->channels.current, header);
   KN_ResultWriter_Make_Shape(writer, KN_SHAPE_POLYLINE, true, true, false);
   EXPECT_EQ(memory_host::read_shape(writer.feature.shape), line);
   EXPECT_EQ(parentage(), (Tuples{{2, 1, 6}}));
-  EXPECT_EQ(writer.methods.m, KN_ADJUST_SOURCE);  // as before
 }
 
 TEST_F(FeatureAssemblyTest, RefusesUnreadableRecords) {

@@ -41,9 +41,15 @@ TEST(OverlayRequest, AFreshRequestHoldsExactlyTheDefaults) {
     std::memcpy(&service, reinterpret_cast<char*>(&rest) + at, sizeof service);
     if (!service) without_service.push_back(at);
   }
-  EXPECT_EQ(without_service,
-            (std::vector<std::size_t>{offsetof(OverlayControlData, CounterData),
-                                      offsetof(OverlayControlData, ProcessorOption)}));
+  // The last ones come with the objects that an operation lends to its run.
+  EXPECT_EQ(
+      without_service,
+      (std::vector<std::size_t>{
+          offsetof(OverlayControlData, CounterData), offsetof(OverlayControlData, ProcessorOption),
+          offsetof(OverlayControlData, RuleCheckHook),
+          offsetof(OverlayControlData, RegionMergeHook),
+          offsetof(OverlayControlData, RelatePairHook), offsetof(OverlayControlData, IdLookupHook),
+          offsetof(OverlayControlData, IdTableHook)}));
   std::memset(reinterpret_cast<char*>(&rest) + kHooks, 0, kObjects - kHooks);
   const OverlayControlData nothing{};
   EXPECT_EQ(std::memcmp(&rest, &nothing, sizeof rest), 0);

@@ -144,25 +144,15 @@ TEST_F(ReferenceLoaderTest, GivesEachCoveragePointANodeOfItsOwn) {
             (References{{10, 2, 1, 0}, {11, 2, 2, 0}, {14, 2, 5, 0}}));
 }
 
-TEST_F(ReferenceLoaderTest, CrossesTileBordersFromBothSidesAtTheOuterFrame) {
+TEST_F(ReferenceLoaderTest, ReadsStretchesWithTheSignOfTheirSide) {
   const auto stretches = [&](int32_t side) {
     new_run();
     write(".tbrf", {{6, side, 100, 0, 200, 0}});
-    return KN_Request_Load_Tile_Boundary_Refs(request, {5, {0, 3, 9, 0}});
+    return KN_Request_Load_Tile_Boundary_Refs(request);
   };
-  using Crossing = std::array<int64_t, 7>;
-  const auto words = [](const std::vector<KN_TileCrossing>& crossings) {
-    std::vector<Crossing> found;
-    for (const KN_TileCrossing& c : crossings)
-      found.push_back({c.low_tile, c.high_tile, c.side, c.piece, c.tile, c.position, c.end});
-    return found;
-  };
-  EXPECT_EQ(words(stretches(2)),
-            (std::vector<Crossing>{{3, 5, 2, 6, 5, 100, 1}, {3, 5, 2, 6, 5, 200, 2}}));
-  EXPECT_EQ(words(stretches(-1)), (std::vector<Crossing>{{-1, 5, -1, 6, 5, 100, 1},
-                                                         {-1, 5, -1, 6, 5, 200, 2},
-                                                         {-1, 5, -3, 0, 0, 100, 1},
-                                                         {-1, 5, -3, 0, 0, 200, 2}}));
+  using Stretches = std::vector<KN_TileStretch>;
+  EXPECT_EQ(stretches(2), (Stretches{{6, KN_TileSide::north, true, 100, 200}}));
+  EXPECT_EQ(stretches(-1), (Stretches{{6, KN_TileSide::west, false, 100, 200}}));
   EXPECT_EQ(thrown_code([&] { stretches(5); }), KN_STATUS_BORDER_SIDE);
 }
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-class ResultWriterTest : public WriterTest {};
+class ResultWriterTest : public RecordWriterTest {};
 
 TEST_F(ResultWriterTest, MakesShapesWordForWord) {
   const Result ring{{0, 10, 20, 10, 0},
@@ -43,19 +43,14 @@ TEST_F(ResultWriterTest, MakesShapesWithoutPoints) {
       KN_STATUS_RESULT_RECORD);
 }
 
-TEST_F(ResultWriterTest, CopiesParentageForTheFeatureAndForTheHost) {
+TEST_F(ResultWriterTest, CopiesParentageForTheFeature) {
   KN_ResultWriter_Copy_Segment_Parentage(writer);
   EXPECT_EQ(writer.feature.parentage, nullptr);
-  EXPECT_EQ(KN_ResultWriter_Copy_Segment_Parentage_Listed(writer), nullptr);
 
   KN_ResultWriter_Assemble_Feature(writer, next({{0, 10, 20}, 0, {}, {{1, 1, 7}, {2, 1, 8}}}));
   KN_ResultWriter_Copy_Segment_Parentage(writer);
-  int32_t* listed = KN_ResultWriter_Copy_Segment_Parentage_Listed(writer);
   const Ints expected{2, 1, 1, 7, 2, 1, 8};
   EXPECT_EQ(Ints(writer.feature.parentage, writer.feature.parentage + 7), expected);
-  EXPECT_EQ(Ints(listed, listed + 7), expected);
-  EXPECT_EQ(KN_Shape_Free(&context, nullptr, &listed), KN_OK);
-  EXPECT_EQ(context.parentage_blocks.size(), 0);
 
   KN_ResultWriter_Release_Feature(writer);
   EXPECT_EQ(writer.feature.parentage, nullptr);

@@ -22,8 +22,8 @@ class SetupsTest : public RequestTest {
       ++number;
     }
     context.settings.point_preference = KN_OPTION_POINT_PREFERENCE_2;
-    context.validation.tolerance_override = 0.125;
-    context.validation.tolerance_factor = 3;
+    context.buffer.tolerance_override = 0.125;
+    context.buffer.tolerance_factor = 3;
   }
 
   const OverlayControlData& set_up(KN_Setup setup, KN_SetupInput input = {}) {
@@ -151,6 +151,7 @@ const Expected kSetups[] = {
      "tile1 retry2 overload1 lock1"},
     {KN_Setup::Areas_NoGaps, "A1:3", kOne, 34, "gaps1"},
     {KN_Setup::Areas_Subdivide, "A1:3 A2:3", kAnd, 17, "lent"},
+    {KN_Setup::Areas_Subdivide_Tile, "A1:3 A2:3", "{SEL 1; SEL 2; AND; IDL 1}", 17, "T0.125 lent"},
     {KN_Setup::Areas_Clip_Areas_Batched, "A1:3 A2:3", kAnd, 8, "filter1"},
     {KN_Setup::Lines_Clip_Areas_Batched, "L1:2 A2:3", kAnd, 20, "log0 retry2 filter1 T0"},
     {KN_Setup::Lines_Overlay_Areas_Planar, "L1:2 A2:3", kOr, 17},
@@ -176,10 +177,9 @@ const Expected kSetups[] = {
     {KN_Setup::Validate_Integrate, "A1:3 L1:2 P1:1", kOr3, 21, "Z0.25"},
     {KN_Setup::Validate_Area_Identity, "E1:3 old.reg:3", kOr, 26, "T0.038 pref1"},
 
-    {KN_Setup::Areas_Dissolve_Tile, "A1:3 A2:3", "{SEL 1; SEL 2; AND; IDL 1}", 17,
-     "tile1 retry2 overload1 lock1 borders1 layer2 T0.125 lent"},
     {KN_Setup::Areas_Clip_Tile, "A1:3 A2:3", kAnd, 17,
      "tile1 retry2 overload1 lock1 borders1 layer2 filter1 lent"},
+    {KN_Setup::Areas_Dissolve_In_Tile, "A1:3", kIdl, 51, "T0.125 lent"},
     {KN_Setup::Areas_Dissolve_Batch, "A1:3", kIdl, 51, "lent"},
     {KN_Setup::Area_Tile_Dissolve, "A1:3", kIdl, 6, "lent"},
     {KN_Setup::Area_Seam_Dissolve, "A1:3", kIdl, 6, "T0.353553 lent"},
@@ -272,8 +272,6 @@ TEST_F(SetupsTest, NameResultsAfterTheTablesOfTheImages) {
   EXPECT_EQ(layers_of(request.control), "cache1.reg:3 cache3.reg:3");
   EXPECT_STREQ(request.control.OutputRoot, "cache5");
   EXPECT_EQ(request.control.NoGaps, 1);
-  KN_Request_Set_OutputRoot_From_Image(request, clip, KN_FTYPE_AREA);
-  EXPECT_STREQ(request.control.OutputRoot, "cache3");
 
   set_up(KN_Setup::Build_Coverage, {.root = "streets"});
   EXPECT_STREQ(request.control.OutputRoot, "streets");

@@ -7,7 +7,7 @@ namespace {
 using memory_host::Geometry;
 using memory_host::Shape;
 
-class ShapeChangedTest : public WriterTest {
+class ShapeChangedTest : public RecordWriterTest {
  protected:
   ShapeChangedTest() {
     cls.graph = &graph;

@@ -6,7 +6,7 @@
 
 namespace {
 
-class VertexValuesTest : public WriterTest {
+class VertexValuesTest : public RecordWriterTest {
  protected:
   // Two layers of areas. In the first, feature 5 ranks 2 and is flat at 12.5; in the second,
   // features 7 and 8 rank 5.

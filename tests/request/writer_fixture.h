@@ -55,10 +55,10 @@ struct Result {
   }
 };
 
-class WriterTest : public RequestTest {
+class RecordWriterTest : public RequestTest {
  protected:
   // Ten grid units are one coordinate unit, from 100 on; Z and M are as they are.
-  WriterTest() {
+  RecordWriterTest() {
     context.model.rounding = OvRounding::false_origin;
     context.model.xy = {.x_origin = 100, .y_origin = 100, .scale = 10, .inverse_scale = 0.1};
     context.model.z = context.model.m = {.present = 1, .scale = 1, .inverse_scale = 1};

@@ -18,6 +18,16 @@ TEST(BlockCache, KeepsUpToAHundredFreedBlocks) {
   EXPECT_EQ(KN_BlockCache_Purge(), 0);
 }
 
+TEST(BlockCache, TrimmedItHoldsOnToOneRegion) {
+  KN_BlockCache_Purge();
+  std::vector<void*> blocks(300);
+  std::ranges::generate(blocks, [] { return KN_Block_Alloc(300000); });
+  for (std::size_t first = 0; first < 3; ++first)  // the cache fills with blocks of every region
+    for (std::size_t i = first; i < blocks.size(); i += 3) KN_Block_Free(blocks[i]);
+  KN_BlockCache_Trim();
+  EXPECT_EQ(KN_BlockCache_Purge(), 21);  // a third of the region's 63
+}
+
 TEST(BlockCache, KeepsOneClassOfSizes) {
   KN_BlockCache_Purge();
   const struct {
@@ -41,7 +51,7 @@ TEST(BlockCache, ACachedBlockHasRoomForTheLargestOfItsClass) {
   KN_BlockCache_Purge();
 }
 
-TEST(BlockCache, ThreadsNeverShareABlock) {
+TEST(BlockCacheThreads, NeverShareABlock) {
   std::vector<int> foreign_stamps(8);
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t) {

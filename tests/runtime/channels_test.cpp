@@ -5,6 +5,7 @@
 #include <csignal>
 #include <limits>
 #include <numeric>
+#include <thread>
 #include <vector>
 
 #include "platform/random.h"
@@ -175,6 +176,26 @@ TEST_F(Channels, EqualAModelWhenSpilledAndRewrittenAtRandom) {
     ASSERT_EQ(get(b, record + 1), model[1][record]);
   }
   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+}
+
+using ChannelsThreads = Channels;
+
+TEST_F(ChannelsThreads, ViewsReadMemoryFileAndUnsavedPagesSideBySide) {
+  constexpr int32_t kRecords = 500, kWords = 1000, kStride = 71;
+  for (int32_t record = 1; record <= kRecords; ++record) put(a, record, counted(kWords, record));
+  KN_ChannelCache views[] = {KN_ChannelCache_View(cache()), KN_ChannelCache_View(cache())};
+  std::vector<std::jthread> threads;
+  for (KN_ChannelCache& view : views) {
+    threads.emplace_back([&] {
+      Words words(kWords);
+      for (int32_t i = 0, length = 0; i < kRecords; ++i) {
+        const int32_t record = 1 + i * kStride % kRecords;
+        ASSERT_EQ(KN_Channel_Seek_Record(view, a, record, length), 1);
+        ASSERT_EQ(KN_Channel_Read(view, 1, length, words.data()), 1);
+        ASSERT_EQ(words, counted(kWords, record));
+      }
+    });
+  }
 }
 
 TEST_F(Channels, ReportAFullDiskAndKeepWhatWasWritten) {

@@ -28,31 +28,20 @@ std::vector<std::pair<int64_t, int64_t>> pairs(const KN_FidAliasMap& map) {
 TEST(IdTable, AnswersByIdentifier) {
   constexpr int64_t kTooLarge = int64_t{1} << 31;
   SkipListHandle table;
-  SkipList_Insert_Unique32(table, {1, 10, -kTooLarge, 2, 3});
-  SkipList_Insert_Unique32(table, {2, 20, kTooLarge, 2, 3});
-  SkipList_Insert_Unique32(table, {3, 30, 4, 7, 3});
-  SkipList_Insert_Unique32(table, {3, 31, 4, 7, 8});  // its key is there
-  EXPECT_EQ(table.size(), 3);
+  table.insert({1, 10, -kTooLarge, 2, 3});
+  table.insert({2, 20, kTooLarge, 2, 3});
+  table.insert({3, 30, 4, 7, 3});
 
   int64_t a = 0, b = 0;
-  int32_t word = 0, value = 0;
+  int32_t word = 0;
   EXPECT_FALSE(SkipList_Find_Id_Pair64(table, 4, a, b, word));
   EXPECT_TRUE(SkipList_Find_Id_Pair64(table, 3, a, b, word));
   EXPECT_EQ(std::tuple(a, b, word), std::tuple(4, 7, 30));
   EXPECT_EQ(thrown([&] { SkipList_Find_Id_Pair64(table, 2, a, b, word); }), 369);
-  EXPECT_EQ(thrown([&] { SkipList_Find_Id_Value64(table, 2, value); }), 369);
-
-  EXPECT_TRUE(SkipList_Contains_Id_Pair(table, 3, 4, 7));
-  EXPECT_TRUE(SkipList_Contains_Id_Pair(table, 3, 4, 0));
-  EXPECT_FALSE(SkipList_Contains_Id_Pair(table, 3, 4, 6));
-  EXPECT_FALSE(SkipList_Contains_Id_Pair(table, 3, 5, 0));
 
   EXPECT_EQ(SkipList_Seek_Id(table, 2)->word, 20);
   EXPECT_EQ(table.next()->word, 30);
-  EXPECT_TRUE(SkipList_Remove_Key(table, 3));
-  EXPECT_FALSE(SkipList_Remove_Key(table, 3));
-  EXPECT_EQ(thrown([&] { SkipList_Seek_Id(table, 3); }), 224);
-  EXPECT_EQ(thrown([&] { SkipList_Seek_Id_B(table, 3); }), 238);
+  EXPECT_EQ(thrown([&] { SkipList_Seek_Id(table, 4); }), 224);
 }
 
 TEST(TupleMap, LeadsFromTheNewestKeyToItsNumberAndBack) {
@@ -105,20 +94,6 @@ TEST(PointTables, FindPointsByIdentifierAndByPlace) {
   conversion.rounding = OvRounding::false_origin;
   EXPECT_EQ(KN_PointTable_Find_XY(table, conversion, -2, 1), 0);
   EXPECT_EQ(KN_PointTable_Find_XY(table, conversion, -1, 1), 12);
-}
-
-TEST(TripleTables, HoldEachKeyOnce) {
-  KN_TripleTable triples;
-  KN_Triple* first = SkipList_Find_Or_Add_Triple(triples, 1, 2, 3);
-  EXPECT_NE(SkipList_Find_Or_Add_Triple(triples, 1, 2, 4), first);
-  EXPECT_EQ(SkipList_Find_Or_Add_Triple(triples, 1, 2, 3), first);
-  EXPECT_EQ(triples.size(), 2);
-
-  KN_PairTable pairs;
-  KN_Triple* pair = SkipList_Add_Pair_Value(pairs, 1, 2, -3, 40);
-  EXPECT_EQ(SkipList_Add_Pair_Value(pairs, 1, 2, 5, 50), pair);
-  EXPECT_EQ(SkipList_Find_Pair24(pairs, 1, 2)->value, 40);
-  EXPECT_EQ(SkipList_Find_Pair24(pairs, 1, 3), nullptr);
 }
 
 TEST(RunIndex, GroupsElementsWithTheSameSources) {

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "platform/random.h"
-#include "runtime/paged_id_map.h"
 #include "tests/support/scratch_user.h"
 
 namespace {
@@ -155,36 +154,6 @@ TEST(PageStore, KeepsTheLastPageThroughAScanAndWritesOnlyWhatChanged) {
   EXPECT_EQ(pages[0]->use()[9], std::byte{200});
   for (int32_t k = 1; k < 150; ++k) pages[k]->use();
   EXPECT_EQ(pages[0]->use()[9], std::byte{0});
-}
-
-TEST(PagedIdMap, NumbersFeaturesAndMarksThoseMetAgain) {
-  constexpr int32_t kFeatures = 200000;
-  std::vector<int32_t> fids(kFeatures);
-  std::iota(fids.begin(), fids.end(), 0);
-  RandomGenerator random(5);
-  for (int32_t k = kFeatures - 1; k > 0; --k) std::swap(fids[k], fids[random.next() % (k + 1)]);
-
-  KN_PagedIdMap map;
-  std::vector<int32_t> numbers(kFeatures);
-  const auto enter = [&](int32_t fid, KN_PagedIdOutcome expected) {
-    KN_PagedIdOutcome outcome{};
-    const int32_t number = PagedSkipList_Map_Pair_Rec48(map, 2, fid, -fid, 0, 1, outcome);
-    return outcome == expected ? number : 0;
-  };
-  for (int32_t k = 0; k < kFeatures; ++k) {
-    ASSERT_EQ(enter(fids[k], KN_PagedIdOutcome::entered), k + 1);
-    numbers[fids[k]] = k + 1;
-  }
-  for (const auto again : {KN_PagedIdOutcome::met, KN_PagedIdOutcome::met_again})
-    for (int32_t fid = 0; fid < kFeatures; ++fid) ASSERT_EQ(enter(fid, again), numbers[fid]);
-
-  int64_t fid = 0, second_id = 0;
-  int32_t class_number = 0;
-  ASSERT_TRUE(PagedSkipList_Lookup_Rec48(map, 100, fid, class_number, second_id));
-  EXPECT_EQ(fid, fids[99]);
-  EXPECT_EQ(second_id, -fids[99]);
-  EXPECT_EQ(class_number, 2);
-  EXPECT_FALSE(PagedSkipList_Lookup_Rec48(map, kFeatures + 1, fid, class_number, second_id));
 }
 
 }  // namespace

@@ -38,6 +38,15 @@ class SegmentRun {
     for (const auto& [from, to] : segments) add(from, to);
   }
 
+  // With serials, as lines that are not planar have them: equal segments do not merge.
+  void add_apart(const std::vector<Segment>& segments) {
+    for (const auto& [a, b] : segments) {
+      OvEnd from{.at = a, .serial = --work.store.serial},
+          to{.at = b, .serial = --work.store.serial};
+      ov_store_add_segment(work, from, to, {});
+    }
+  }
+
   // Each segment from its first half to its second, in store order.
   std::vector<Segment> segments() {
     std::vector<Segment> result;

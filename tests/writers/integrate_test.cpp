@@ -123,10 +123,11 @@ TEST_F(IntegrateTest, DeletesByClass) {
   EXPECT_EQ(thrown([&] { KN_Write_Delete_Class_Features(writer, *error_class, 3); }),
             (KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_FEATURE_KIND}));
 
-  KN_ClassImage_Init_Error_Maps(image);
-  image.errors->kinds[1].cls = error_class;
-  KN_IdMap_Add(image.kind(KN_FTYPE_LINE_ERROR).ids, {.class_number = 3, .id = 2, .second_id = 2});
-  KN_Write_Delete_Line_Error_Features(writer);
+  KN_ErrorKind line_errors;
+  line_errors.cls = error_class;
+  for (const int64_t id : {1, 2})
+    line_errors.loaded.push_back({1, 0, 1, id, memory_host::second_id_of(id), 0, id == 1});
+  KN_Write_Delete_Error_Features(line_errors);
   EXPECT_EQ(errors.features.size(), 1u);
   EXPECT_EQ(errors.features.count(1), 1u);
 }

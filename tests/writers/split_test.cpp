@@ -1,6 +1,7 @@
 #include "writers/split.h"
 
 #include "tests/writers/writer_fixture.h"
+#include "writers/labels.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ TEST_F(SplitTest, LabelsFollowTheirPieces) {
     moved.push_back({label->id, label->related_id});
     return KN_OK;
   });
-  KN_Write_Labeled_Polygons_Split_Labels(*writer_of(0), *label_class);
+  KN_Write_Labels_Replace(*writer_of(0), *label_class);
   EXPECT_EQ(moved, (std::vector<std::array<int64_t, 2>>{{2, 3}}));
   EXPECT_EQ(labels.features.size(), 3u);
   EXPECT_EQ(labels.features.count(4), 0u);

@@ -1,0 +1,146 @@
+// The engine against GEOS on the same parcels, as one table: what `./run bench` prints. Times are
+// seconds by the clock, from data in the host's memory to results in it. The last column checks
+// that both found the same.
+
+#include <cstdio>
+#include <functional>
+
+#include "bench/geos.h"
+#include "bench/measure.h"
+#include "bench/session.h"
+#include "host/shape_measures.h"
+
+#ifdef HAS_GEOS
+
+using namespace memory_host;
+
+namespace {
+
+constexpr Size kSize{400, 250};
+constexpr double kDistance = 10;
+constexpr int kCirclePoints = 36;
+constexpr KN_OPTION kAny = KN_OPTION_DEFAULT;
+
+// The amount is an area, or a number of pairs.
+struct Result {
+  double seconds, amount;
+};
+
+using Operation = std::function<KN_Status(KN_Class* first, KN_Class* second, KN_Class* output)>;
+
+Result by_engine(Geometry geometry, const Layer& first, const Layer& second,
+                 const Operation& operation) {
+  Session session;
+  Class& input = session.host.add_class("first", geometry == Geometry::polygon ? 1 : 3);
+  Class& other = session.host.add_class("second", 1);
+  Class& output = session.host.add_class("output", 1);
+  for (const Ring& path : first) input.add({geometry, {path}});
+  for (const Ring& ring : second) other.add({Geometry::polygon, {ring}});
+  KN_Class *a = session.open(input), *b = session.open(other), *to = session.open(output);
+
+  Result result{clock_seconds([&] { check(operation(a, b, to)); }), 0};
+  for (const auto& [id, feature] : output.features)
+    result.amount += KN_Shape_Area(feature.shape.data());
+  result.amount += static_cast<double>(session.host.relations.size());
+  return result;
+}
+
+Result by_geos(const std::function<double()>& work) {
+  double amount = 0;
+  const double seconds = clock_seconds([&] { amount = work(); });
+  return {seconds, amount};
+}
+
+void print(const char* name, const Result& engine, const Result& yardstick) {
+  std::printf("| %-38s | %6.2f | %7.2f | %5.2f | %7.5f |\n", name, engine.seconds,
+              yardstick.seconds, engine.seconds / yardstick.seconds,
+              engine.amount / yardstick.amount);
+  std::fflush(stdout);
+}
+
+void overlay(const Layer& first, const Layer& second) {
+  const geos::Geometries a = geos::polygons(first), b = geos::polygons(second);
+  const Result pairwise = by_geos([&] {
+    double sum = 0;
+    geos::each_near_pair(a, b, [&](int32_t i, int32_t k) { sum += geos::common_area(a[i], b[k]); });
+    return sum;
+  });
+  const Operation whole = [](KN_Class* a, KN_Class* b, KN_Class* to) {
+    return KN_Areas_Overlay_With_Areas(nullptr, a, b, to, KN_OPTION_INTERSECTION, kAny, kAny, kAny);
+  };
+  const Operation on_tracks = [extent = extent_of(first, second)](KN_Class* a, KN_Class* b,
+                                                                  KN_Class* to) {
+    return KN_Areas_Overlay_With_Areas_Tiled_PRL(8, &extent, a, b, to, nullptr,
+                                                 KN_OPTION_INTERSECTION, kAny, kAny, kAny, 5, 8,
+                                                 KN_OVERLAP_NONE, nullptr);
+  };
+  print("intersection of two layers", by_engine(Geometry::polygon, first, second, whole), pairwise);
+  print("the same in tiles, on 8 tracks", by_engine(Geometry::polygon, first, second, on_tracks),
+        pairwise);
+}
+
+void dissolve(const Layer& layer) {
+  geos::Geometries all = geos::polygons(layer);
+  const Operation melt = [](KN_Class* a, KN_Class*, KN_Class* to) {
+    return KN_Areas_Dissolve_Into_Feature(nullptr, a, to);
+  };
+  print("dissolve", by_engine(Geometry::polygon, layer, {}, melt),
+        by_geos([&] { return geos::area(geos::united(std::move(all))); }));
+}
+
+// The engine also pairs the areas of the first class with each other.
+void relate(const Layer& first, const Layer& second) {
+  const geos::Geometries a = geos::polygons(first), b = geos::polygons(second);
+  const Result tested = by_geos([&] {
+    double pairs = 0;
+    for (const geos::Geometries* others : {&a, &b})
+      geos::each_near_pair(a, *others, [&](int32_t i, int32_t k) {
+        if (others != &a || i != k) pairs += GEOSIntersects(a[i].get(), (*others)[k].get());
+      });
+    return pairs;
+  });
+  const Operation intersects = [](KN_Class* a, KN_Class*, KN_Class*) {
+    return KN_Graph_Area_Relate_Area(a, nullptr, KN_OPTION_RELATE_INTERSECTS);
+  };
+  print("relate: which intersect", by_engine(Geometry::polygon, first, second, intersects), tested);
+}
+
+// The streets are two sides of every fourth parcel.
+void buffer(const Layer& layer) {
+  Layer streets;
+  for (std::size_t i = 0; i < layer.size(); i += 4)
+    streets.emplace_back(layer[i].begin(), layer[i].begin() + std::ssize(layer[i]) / 2 + 1);
+  const Result merged = by_geos([&] {
+    geos::Geometries buffers;
+    for (const Ring& street : streets)
+      buffers.push_back(geos::buffer(geos::line(street), kDistance, kCirclePoints));
+    return geos::area(geos::united(std::move(buffers)));
+  });
+  const Operation planar = [](KN_Class* a, KN_Class*, KN_Class* to) {
+    const double height = KN_Buffer_Get_ChordHeight(kDistance, kCirclePoints);
+    return KN_Buffer_Lines(nullptr, a, to, kDistance, height, kAny, kAny, kAny, kAny, kAny);
+  };
+  print("buffer of 25,000 streets, merged", by_engine(Geometry::polyline, streets, {}, planar),
+        merged);
+}
+
+}  // namespace
+
+int main() {
+  const Layer first = make_layer(kSize, false), second = make_layer(kSize, true);
+  std::printf("| %-38s | engine | libgeos | ratio | result  |\n|---|---|---|---|---|\n",
+              "100,000 parcels a layer, seconds");
+  overlay(first, second);
+  dissolve(first);
+  relate(first, second);
+  buffer(first);
+}
+
+#else
+
+int main() {
+  std::fprintf(stderr, "Built without libgeos: there is nothing to compare with.\n");
+  return 1;
+}
+
+#endif

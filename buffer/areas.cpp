@@ -1,0 +1,182 @@
+// The buffer of areas: measure the input, choose the zones, run a pass for each, and put the
+// buffers of the last together.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "buffer/geodesic_input.h"
+#include "buffer/holes.h"
+#include "buffer/log.h"
+#include "buffer/passes/area_pass.h"
+#include "buffer/passes/tracks.h"
+#include "glenvor/buffers.h"
+#include "host/progress.h"
+#include "host/shape_measures.h"
+#include "runtime/log.h"
+#include "runtime/profile_clock.h"
+
+namespace {
+
+constexpr KN_BufferKind kAreas{"KN_Buffer_Areas", KN_FTYPE_AREA};
+constexpr int32_t kSampledFeatures = 99;
+constexpr int32_t kStretchTracks = 4;
+
+// ---- The input
+
+class Measures {
+ public:
+  explicit Measures(KN_BufferOperation& op) : op_(op) {
+    if (std::isfinite(op.values.distance)) add_distance(op.values.distance);
+  }
+
+  // Own values are tested here, since a dissolve of the input may drop the rows that hold them.
+  void add(const KN_Feature& area) {
+    length_ += KN_Shape_Length(area.shape, op_.globe);
+    if (features_++ < kSampledFeatures) KN_Buffer_Sample_Angles(angles_, area.shape);
+    if (const auto own = KN_Buffer_Get_Feature_Params(op_.graph, op_.context, area, op_.values)) {
+      KN_Buffer_Require_Numbers(*own);
+      add_distance(own->distance);
+      chord_height_ = std::fmax(chord_height_, own->chord_height);
+    } else if (std::isinf(op_.values.distance)) {
+      throw KN_STATUS_DISTANCE;
+    }
+  }
+
+  // Tells the operation. Where all areas grow by one distance, that becomes its own.
+  void settle() const {
+    if (distances_.empty()) throw KN_STATUS_DISTANCE;
+    const auto [least, most] = distances_;
+    op_.reach = std::max(std::abs(least), std::abs(most));
+    const auto segments = static_cast<double>(op_.loaded.segments);
+    op_.profile = {.all_positive = least > 0,
+                   .uniform = least == most,
+                   .segment_ratio = (segments > 0 ? length_ / segments : 0) / op_.reach,
+                   .angularity = angles_.angularity(),
+                   .angles = angles_};
+    if (!op_.profile.all_positive || !op_.profile.uniform) return;
+    op_.values.distance = least;
+    if (!std::isnan(chord_height_)) op_.values.chord_height = chord_height_;
+  }
+
+  bool mixed() const { return distances_.minimum < 0 && distances_.maximum > 0; }
+
+ private:
+  void add_distance(double distance) {
+    distances_ = {std::min(distances_.minimum, distance), std::max(distances_.maximum, distance)};
+  }
+
+  KN_BufferOperation& op_;
+  int32_t features_ = 0;
+  double length_ = 0;
+  KN_BufferAngleStats angles_;
+  KN_Range distances_;
+  double chord_height_ = std::numeric_limits<double>::quiet_NaN();  // the largest own one
+};
+
+// ---- The engine log
+
+void print_options(const KN_BufferOperation& op) {
+  if (!KN_Log_Enabled()) return;
+  KN_Log_Print_Both(
+      "\n -- Area Buffer Options ---------------------\n\n    Distance %f\n    ChordHeight %f\n"
+      "%s    Overlay: %s\n",
+      op.values.distance, op.values.chord_height, op.options.log_lines().c_str(),
+      op.options.overlay == KN_OPTION_UNION ? "Union" : "Erase");
+}
+
+// ---- Output
+
+// The band between all buffers and all input, in one overlay.
+void erase(KN_BufferOperation& op) {
+  const KN_OperationSlot slot(op.context, kOutlineSlot);
+  const auto image_of = [&](knfeaturecache& cache) {
+    auto image = KN_New_Image(op.context);
+    image->keeps_boxes = true;
+    KN_ClassImage_Open_Tables(*image, op.graph, KN_FTYPE_AREA);
+    KN_FeatureClass cls = op.buffers->description;
+    cls.number = cache.description.number;
+    KN_Buffer_Each_Feature(cache, [&](const KN_Feature& area) {
+      if (KN_Shape_Read_Layout(area.shape).points > 0)
+        KN_ClassImage_Add_Feature(*image, cls, area, {.attributes = KN_KeptAttributes::none});
+    });
+    KN_ClassImage_Finish_Tables(*image);
+    return image;
+  };
+  const auto buffers = image_of(*op.buffers), inputs = image_of(op.inputs());
+  const KN_BufferRun run = KN_Run_Setup(
+      op.profile.all_positive ? KN_Setup::Buffer_Erase_Grown : KN_Setup::Buffer_Erase_Shrunk,
+      {.images = {buffers.get(), inputs.get()}});
+  KN_Buffer_Write(op, *run, KN_Buffer_By_Parts(op),
+                  [&](KN_Feature& band) { KN_Buffer_Add(op, band); });
+}
+
+void buffer_areas(KN_BufferOperation& op) {
+  const KN_BufferTrackChoice tracks(op, [](int32_t) { return kStretchTracks; });
+  Measures measures(op);
+  if (!KN_Buffer_Load(op, [&](const KN_Feature& area) { measures.add(area); })) return;
+  measures.settle();
+  KN_Buffer_Fit_Graph(op, KN_Buffer_Margin(op.graph));
+  if (op.globe) KN_Buffer_Cut_Input(op);
+  const KN_BufferProfile& profile = op.profile;
+  const bool planar = op.options.planar();
+
+  // A planar band on one side only is what the whole buffer differs from the input by.
+  const bool erases_last = planar && op.options.overlay == KN_OPTION_ERASE && !measures.mixed();
+  if (erases_last) op.options.overlay = KN_OPTION_UNION;
+
+  if (KN_Log_Enabled())
+    KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", profile.segment_ratio);
+  KN_BufferZoneList zones =
+      op.globe
+          ? KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments)
+          : KN_BufferZones_Init(profile.segment_ratio, false, op.reach, profile.angularity);
+
+  // Boundaries between neighbours that grow alike would be outlined in vain.
+  const bool dissolves_first =
+      planar && profile.all_positive && profile.uniform && op.loaded.features > 1;
+  KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves_first);
+  if (dissolves_first) {
+    KN_Progress_Start_Sequence(op.context);
+    op.previous = KN_Buffer_Dissolve_Input(op, op.inputs());
+  }
+
+  print_options(op);
+  std::vector halving_codes(std::begin(KN_AREA_HALVING_CODES), std::end(KN_AREA_HALVING_CODES));
+  // A fine arc whose radius is the distance has all its inner offsets meet in one place.
+  if (op.globe) halving_codes.push_back(OV_CRACK_OVERFLOW);
+  const KN_BufferPass last = KN_Buffer_Run_Zones(
+      op, zones, halving_codes, [&](KN_BufferPass& pass) { KN_Buffer_Areas_DoFeature(op, pass); });
+  if (erases_last)
+    erase(op);
+  else if (planar && !last.direct)
+    KN_Buffer_Dissolve_All(op);
+  else
+    KN_Buffer_Add_All(op);
+  KN_Buffer_Print_Stats(op, zones, planar ? 0 : KN_Buffer_Log_Drop_Outs(op));
+}
+
+KN_Status run(const KN_BufferCall& call) {
+  const KN_Status status = KN_Buffer_Run(kAreas, call, buffer_areas);
+  if (status.ok()) KN_ProfileClock_End_Report();
+  return status;
+}
+
+}  // namespace
+
+KN_Status KN_Buffer_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* output, double distance,
+                          double chord_height, KN_OPTION planarity, KN_OPTION parts,
+                          KN_OPTION integrate, KN_OPTION overlay) {
+  const KN_BufferOptions options{planarity, parts, integrate, overlay};
+  return run({area, input, output, {distance, chord_height}, options});
+}
+
+KN_Status KN_Buffer_Areas_Geodesic(const KN_Mbr* area, KN_Class* input, KN_Class* output,
+                                   double distance, double chord_height, double semi_major_axis,
+                                   double flattening, double central_meridian, KN_OPTION planarity,
+                                   KN_OPTION parts, KN_OPTION integrate, KN_OPTION overlay) {
+  const KN_BufferOptions options{planarity, parts, integrate, overlay};
+  const KN_BufferEllipsoid ellipsoid{semi_major_axis, flattening, central_meridian};
+  return run({area, input, output, {distance, chord_height}, options, ellipsoid});
+}

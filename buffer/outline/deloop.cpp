@@ -1,0 +1,321 @@
+#include "buffer/outline/deloop.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "buffer/outline/circle.h"
+#include "buffer/outline/geodesic.h"
+#include "host/mbr.h"
+#include "ovproc/crack/crossing.h"
+
+namespace {
+
+constexpr std::size_t kLookAhead = 80;  // segments
+constexpr int32_t kMostProbes = 10;     // along one segment of a loop
+
+OvCrackSegment upwards(const OvPoint& a, const OvPoint& b) {
+  OvCrackSegment segment{};
+  segment.p1 = ov_point_before(a, b) ? a : b;
+  segment.p2 = ov_point_before(a, b) ? b : a;
+  return segment;
+}
+
+OvBox box_of(const OvPoint& a, const OvPoint& b) {
+  return {std::min(a.x, b.x), std::max(a.x, b.x), std::min(a.y, b.y), std::max(a.y, b.y)};
+}
+
+// Whether the directions of all segments lie within less than half a turn.
+bool runs_one_way(std::span<const OvCoord> points) {
+  const auto cross = [](const OvCoord& a, const OvCoord& b) { return a.x * b.y - a.y * b.x; };
+  OvCoord left{}, right{};  // the outermost so far
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const OvCoord way{points[i].x - points[i - 1].x, points[i].y - points[i - 1].y};
+    if (i == 1) left = right = way;
+    const double from_left = cross(left, way), from_right = cross(right, way);
+    if (from_left > 0 && from_right > 0)
+      left = way;
+    else if (from_left < 0 && from_right < 0)
+      right = way;
+    else if (from_left > 0 || from_right < 0 ||
+             std::max(way.x * left.x + way.y * left.y, way.x * right.x + way.y * right.y) < 0)
+      return false;
+  }
+  return true;
+}
+
+// The vertices of a loop, with the one before it and the one behind it.
+bool adds_nothing(std::span<const OvOutlineVertex> loop, const OvPoint& crossing,
+                  const OvBufferLine& line, OvLoopMeasure& measure) {
+  const bool on_one_side = std::ranges::is_sorted(loop, {}, &OvOutlineVertex::from) ||
+                           std::ranges::is_sorted(loop, std::greater{}, &OvOutlineVertex::from);
+  const auto [first, last] = std::minmax(loop.front().from, loop.back().from);
+  if (!on_one_side || !runs_one_way(line.points.subspan(first, last - first + 1)) ||
+      !measure.on_rim(crossing, first, last))
+    return false;
+  for (std::size_t k = 1; k + 2 < loop.size(); ++k)
+    if (!measure.inside(loop[k].at, loop[k + 1].at, first, last)) return false;
+  return true;
+}
+
+// Cuts off the first loop that starts with the first segment and may go. What stays of it, two
+// vertices, is put in the place of its last ones: answers how many are then to be passed over.
+std::size_t cut_loop(std::span<OvOutlineVertex> ahead, const OvBufferLine& line,
+                     OvLoopMeasure& measure, KN_BufferCounts& counts) {
+  const OvPoint a = ahead[0].at, b = ahead[1].at;
+  const OvBox box = box_of(a, b);
+  for (std::size_t j = 2; j <= kLookAhead && j + 1 < ahead.size(); ++j) {
+    if (!box.meets(box_of(ahead[j].at, ahead[j + 1].at))) continue;
+    const auto crossing = ov_buffer_segments_relate(a, b, ahead[j].at, ahead[j + 1].at);
+    if (!crossing) continue;
+    ++counts.loops;
+    if (!adds_nothing(ahead.first(j + 2), *crossing, line, measure)) continue;
+    ++counts.loops_removed;
+    counts.loop_vertices_removed += static_cast<int32_t>(j - 1);
+    ahead[j] = {*crossing, ahead[j].label, ahead[1].from, ahead[j + 1].values_from};
+    ahead[j - 1] = ahead[0];
+    return j - 1;
+  }
+  return 0;
+}
+
+// ---- In the plane
+
+double squared_distance(const OvCoord& a, const OvCoord& b) {
+  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
+}
+
+OvCoord nearest_on_segment(const OvCoord& to, const OvCoord& a, const OvCoord& b) {
+  const double dx = b.x - a.x, dy = b.y - a.y;
+  const double along = (to.x - a.x) * dx + (to.y - a.y) * dy, whole = dx * dx + dy * dy;
+  if (along <= 0) return a;
+  return along >= whole ? b : OvCoord{a.x + dx * along / whole, a.y + dy * along / whole};
+}
+
+// Finds the nearest point of a line, or of a piece of it. A node of the tree is the box of a run of
+// segments; its halves are the nodes 2n and 2n + 1.
+class LineTree {
+ public:
+  struct Piece {
+    int32_t first, last;  // points
+
+    bool is_short() const { return last - first <= kLeafSegments; }
+    Piece front() const { return {first, (first + last) / 2}; }
+    Piece back() const { return {(first + last) / 2, last}; }
+  };
+
+  explicit LineTree(const OvBufferLine& line)
+      : points_(line.points), whole_{0, line.last()}, boxes_(line.points.size() / 2 + 2) {
+    build(1, whole_);
+  }
+
+  // Nothing when all of the piece is farther away than `reach`.
+  std::optional<OvCoord> nearest(const OvCoord& to, double reach, Piece piece) const {
+    Search search{to, piece, reach * reach, {}};
+    if (reach > 0) visit(search, 1, whole_);
+    return search.found;
+  }
+
+ private:
+  static constexpr int32_t kLeafSegments = 8;
+
+  struct Search {
+    OvCoord to;
+    Piece piece;
+    double squared_reach;
+    std::optional<OvCoord> found;
+  };
+
+  KN_Mbr build(std::size_t node, Piece run) {
+    if (!run.is_short())
+      return boxes_[node] =
+                 KN_Mbr_Union(build(2 * node, run.front()), build(2 * node + 1, run.back()));
+    KN_Mbr box = KN_EMPTY_MBR;
+    for (const OvCoord& at : points_.subspan(run.first, run.last - run.first + 1))
+      box = KN_Mbr_Union(box, {at.x, at.y, at.x, at.y});
+    return boxes_[node] = box;
+  }
+
+  double squared_gap(const OvCoord& to, std::size_t node) const {
+    const KN_Mbr& box = boxes_[node];
+    return squared_distance(
+        to, {std::clamp(to.x, box.xmin, box.xmax), std::clamp(to.y, box.ymin, box.ymax)});
+  }
+
+  void visit(Search& search, std::size_t node, Piece run) const {
+    const Piece shared{std::max(run.first, search.piece.first),
+                       std::min(run.last, search.piece.last)};
+    if (shared.first > shared.last || squared_gap(search.to, node) > search.squared_reach) return;
+    if (run.is_short()) return measure(search, shared);
+    const bool back_first = squared_gap(search.to, 2 * node + 1) < squared_gap(search.to, 2 * node);
+    for (const bool back : {back_first, !back_first})
+      visit(search, 2 * node + back, back ? run.back() : run.front());
+  }
+
+  void measure(Search& search, Piece run) const {
+    for (int32_t i = run.first; i == run.first || i < run.last; ++i) {
+      const OvCoord at =
+          nearest_on_segment(search.to, points_[i], points_[std::min(i + 1, run.last)]);
+      const double squared = squared_distance(search.to, at);
+      if (squared > search.squared_reach) continue;
+      search.squared_reach = squared;
+      search.found = at;
+    }
+  }
+
+  std::span<const OvCoord> points_;
+  Piece whole_;
+  std::vector<KN_Mbr> boxes_;
+};
+
+class PlanarMeasure final : public OvLoopMeasure {
+ public:
+  PlanarMeasure(const OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style)
+      : outline_(outline),
+        tree_(line),
+        depth_(style.distance - outline.work.params->xy_used),
+        sag_(ov_buffer_chord_height(
+            style.distance, ov_buffer_num_circle_points(style.distance, style.chord_height))) {}
+
+  // Strides along the segment, each time to where it leaves the circle around the nearest point.
+  bool inside(const OvPoint& a, const OvPoint& b, int32_t first, int32_t last) override {
+    const OvCoord end = outline_.from_grid(b);
+    OvCoord at = outline_.from_grid(a);
+    for (int32_t probe = 0; probe < kMostProbes; ++probe) {
+      const std::optional<OvCoord> centre = tree_.nearest(at, depth_, {first, last});
+      if (!centre) return false;
+      if (at == end) return true;
+      const double left = std::sqrt(squared_distance(at, end));
+      const double ux = (end.x - at.x) / left, uy = (end.y - at.y) / left;
+      const double dx = centre->x - at.x, dy = centre->y - at.y;
+      const double across = dx * uy - dy * ux, along = dx * ux + dy * uy;
+      const double stride = std::sqrt(std::max(0.0, depth_ * depth_ - across * across)) + along;
+      if (left < stride) return true;
+      at = {at.x + stride * ux, at.y + stride * uy};
+    }
+    return false;
+  }
+
+  bool on_rim(const OvPoint& at, int32_t first, int32_t last) override {
+    return !tree_.nearest(outline_.from_grid(at), depth_ - sag_, {first, last});
+  }
+
+ private:
+  const OvOutline& outline_;
+  const LineTree tree_;
+  const double depth_;
+  const double sag_;  // of the arcs' chords
+};
+
+// ---- On an ellipsoid
+
+class GeodesicMeasure final : public OvLoopMeasure {
+ public:
+  GeodesicMeasure(const OvOutline& outline, const OvGeodesicLine& line, const OvBufferStyle& style)
+      : outline_(outline),
+        line_(line),
+        globe_(line.globe),
+        depth_(style.distance - style.chord_height),
+        rim_(depth_ - style.chord_height) {}
+
+  bool inside(const OvPoint& a, const OvPoint& b, int32_t first, int32_t last) override {
+    return inside(outline_.from_grid(a), outline_.from_grid(b), {first, last}, kMostHalvings);
+  }
+
+  bool on_rim(const OvPoint& point, int32_t first, int32_t last) override {
+    const OvCoord at = outline_.from_grid(point);
+    for (int32_t i = first; i <= last; ++i) {
+      const OvGeodesic sight = ov_geodesic_inverse(globe_, line_.places[i], at);
+      if (sight.length < rim_ || (i < last && passes_nearer(line_.segments[i], sight)))
+        return false;
+    }
+    return true;
+  }
+
+ private:
+  static constexpr int32_t kMostHalvings = 3;  // of one segment of a loop
+
+  // A place on the piece that is the nearest on a map of the neighbourhood. On the globe another
+  // may be nearer, but that only makes a loop stay.
+  OvCoord near_place(const OvCoord& to, LineTree::Piece piece) const {
+    const double squeeze = std::cos(ov_radians(to.y));
+    const auto mapped = [&](const OvCoord& at) {
+      return OvCoord{(at.x - to.x) * squeeze, at.y - to.y};
+    };
+    const OvGeodesic* nearest = nullptr;
+    double least = HUGE_VAL, squared_share = 0;
+    for (int32_t i = piece.first; i < piece.last; ++i) {
+      const OvCoord a = mapped(line_.places[i]), b = mapped(line_.places[i + 1]);
+      const OvCoord foot = nearest_on_segment({}, a, b);
+      if (squared_distance({}, foot) >= least) continue;
+      least = squared_distance({}, foot);
+      nearest = &line_.segments[i];
+      squared_share = foot == a ? 0 : squared_distance(a, foot) / squared_distance(a, b);
+    }
+    return nearest ? ov_geodesic_at(globe_, *nearest, std::sqrt(squared_share))
+                   : line_.places[piece.first];
+  }
+
+  // A circle that holds both ends holds all between them.
+  bool inside(const OvCoord& a, const OvCoord& b, LineTree::Piece piece, int32_t halvings) const {
+    const OvCoord middle{(a.x + b.x) / 2, (a.y + b.y) / 2}, centre = near_place(middle, piece);
+    const auto is_near = [&](const OvCoord& at) {
+      return ov_geodesic_distance(globe_, centre, at) <= depth_;
+    };
+    if (is_near(a) && is_near(b)) return true;
+    return halvings > 0 && is_near(middle) && inside(a, middle, piece, halvings - 1) &&
+           inside(middle, b, piece, halvings - 1);
+  }
+
+  // The foot is found as on a sphere. A little off, it is hardly farther away than the true one.
+  bool passes_nearer(const OvGeodesic& segment, const OvGeodesic& sight) const {
+    const double arc = sight.length / globe_.axis;
+    const double ahead = std::cos(ov_radians(sight.azimuth - segment.azimuth));
+    const double along = globe_.axis * std::atan2(std::sin(arc) * ahead, std::cos(arc));
+    if (along <= 0 || along >= segment.length) return false;
+    const OvCoord foot = ov_geodesic_forward(globe_, segment.a, segment.azimuth, along);
+    return ov_geodesic_distance(globe_, foot, sight.b) < rim_;
+  }
+
+  const OvOutline& outline_;
+  const OvGeodesicLine& line_;
+  const OvGlobe& globe_;
+  const double depth_, rim_;
+};
+
+}  // namespace
+
+std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint& b,
+                                                 const OvPoint& c, const OvPoint& d) {
+  const OvCrackSegment one = upwards(a, b), other = upwards(c, d);
+  if (ov_crack_box_test(one, other, 0) != OvBoxes::overlapping ||
+      ov_crack_endpoint_sides(one, other) != kSidesCross)
+    return std::nullopt;
+  return ov_crack_intersection_point(one, other);
+}
+
+void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, OvLoopMeasure& measure) {
+  std::vector<OvOutlineVertex>& vertices = outline.vertices;
+  std::size_t kept = 0;
+  for (std::span<OvOutlineVertex> ahead = vertices; !ahead.empty();) {
+    const std::size_t cut =
+        ahead.size() > 1 ? cut_loop(ahead, line, measure, outline.work.buffer_counts) : 0;
+    if (!cut) vertices[kept++] = ahead.front();
+    ahead = ahead.subspan(std::max<std::size_t>(cut, 1));
+  }
+  vertices.resize(kept);
+}
+
+void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
+                           const OvBufferStyle& style) {
+  PlanarMeasure measure(outline, line, style);
+  ov_buffer_deloop(outline, line, measure);
+}
+
+void ov_geodesic_deloop_line(OvOutline& outline, const OvGeodesicLine& line,
+                             const OvBufferStyle& style) {
+  if (std::ssize(line.places) < kFewestGeodesicDelooped) return;
+  if (style.favours_left || style.distance > kFarDistance * line.globe.axis) return;
+  GeodesicMeasure measure(outline, line, style);
+  ov_buffer_deloop(outline, {line.places}, measure);
+}

@@ -1,0 +1,310 @@
+#include "buffer/outline/runs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "buffer/outline/deloop.h"
+#include "buffer/outline/geodesic.h"
+#include "buffer/outline/planar.h"
+#include "host/class_image.h"
+#include "ovproc/base/tolerances.h"
+#include "ovproc/input/class_table.h"
+#include "ovproc/input/extents.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/run/run_guard.h"
+#include "ovproc/run/special_runs.h"
+#include "runtime/thread_role.h"
+
+namespace {
+
+constexpr int32_t kLayer = 1;
+constexpr int32_t kFirstRecord = 2;      // behind the table's header
+constexpr int32_t kFindValues = 1;       // what the hook of a feature's two values is asked
+constexpr std::size_t kShortRing = 130;  // vertices: its loops are not worth the search
+
+// ---- The frame
+
+// Makes the cache of the input current for as long as it lives.
+class Reading {
+ public:
+  explicit Reading(const OvWorkArea& work)
+      : current_(ov_context(work)->channels.current, cache_of(work.params->request)) {}
+
+ private:
+  static KN_ChannelCache* cache_of(const OverlayControlData& request) {
+    const auto layer = static_cast<OvKind>(request.LayerType[0]);
+    const KN_FTYPE kind = layer == OvKind::area   ? KN_FTYPE_AREA
+                          : layer == OvKind::line ? KN_FTYPE_LINE
+                                                  : KN_FTYPE_POINT;
+    return request.LayerImage[0]->kind(kind).geometry.cache;
+  }
+
+  KN_RoleChange<KN_ChannelCache*> current_;
+};
+
+enum class Labels { dropped, become_sources };
+
+// One run, with the record that it is at.
+class Run {
+ public:
+  Run(OvWorkArea& work, int32_t channel, const KN_Mbr& extent, Labels labels)
+      : work(work),
+        globe(ov_context(work)->buffer.globe),
+        record(work, channel, kLayer, OvRecordForm::coordinates),
+        outline(work, globe ? globe->precision : ov_buffer_precision_tolerance(extent)),
+        labels_(labels) {}
+
+  // Reads the header of a record; false when there is none.
+  bool seek(int32_t number) {
+    const Reading reading(work);
+    if (!ov_input_seek_record(record, number)) return false;
+    ov_buffer_check(ov_input_read_header(record));
+    box = KN_EMPTY_MBR;
+    if (globe && record.has_box) ov_buffer_check(ov_input_read_box(record, box));
+    return true;
+  }
+
+  // Calls take(n) at the n-th record of features.
+  template <class Take>
+  void each_record(Take take) {
+    for (int32_t n = 1; seek(kFirstRecord + n - 1); ++n) take(n);
+  }
+
+  void go_to(const OvBufferStretch& stretch) {
+    if (!seek(stretch.record)) throw OV_NO_SUCH_RECORD;
+  }
+
+  void require_single_heights() const {
+    if (record.has_z && record.attr_items != record.vertex_count) throw OV_BUFFER_HEIGHTS;
+  }
+
+  // The line is valid until the next is read.
+  OvBufferLine read(int32_t first, int32_t count) {
+    const Reading reading(work);
+    ov_buffer_check(ov_input_read_stretch(record, first, count));
+    if (!globe) return {record.coords, record.attrs, record.parts};
+    check_span();
+    return {record.coords};
+  }
+  OvBufferLine read() { return read(1, record.vertex_count); }
+
+  // Without repeated vertices, unless values or sources are counted by them.
+  OvBufferLine read(const OvBufferStretch& stretch) {
+    const OvBufferLine line = read(stretch.first, stretch.count);
+    if (record.has_z || record.part_entries || line.points.empty()) return line;
+    return {line.points.first(ov_drop_repeated_vertices(&record.coords.front().x, stretch.count))};
+  }
+
+  // Writes the outline, and says that line number `element` comes from the source.
+  void write(const OvBufferLine& line, int32_t element, int32_t source) {
+    outline.write(line, labels_ == Labels::become_sources);
+    ov_buffer_check(ov_output_write_arf(work, element, kLayer, source));
+  }
+
+  OvWorkArea& work;
+  const OvGlobe* const globe;  // null in the plane
+  OvFeatureRecord record;
+  KN_Mbr box = KN_EMPTY_MBR;  // of the record's feature, if the run is geodesic and it has one
+  OvOutline outline;
+
+ private:
+  // An operation draws around results of its own, which rounding to the grid has moved.
+  void check_span() const {
+    const double slack = labels_ == Labels::become_sources ? 1 / work.frame.mapping.xy.scale : 0;
+    for (const OvCoord& point : record.coords) ov_geodesic_check_point(*globe, point, slack);
+  }
+
+  const Labels labels_;
+};
+
+// The runs whose labels become sources are those of the buffer operations, which have a tolerance.
+template <class Body>
+int32_t run(const OverlayControlData& request, Labels labels, Body body) {
+  const auto steps = [&](OvWorkArea& work) {
+    ov_buffer_check(Ovproc_Load_Control(&request, *work.params));
+    int32_t channel = 0;
+    OvTableHeader header;
+    {
+      const Reading reading(work);
+      ov_buffer_check(ov_input_coordinate_conversion(work));
+      ov_buffer_check(ov_input_open_table(work, work.params->layers[0].source, channel, header));
+    }
+    if (labels == Labels::become_sources) ov_buffer_check(ov_tol_setup(work));
+    ov_start_pools(work);
+    ov_buffer_check(ov_output_open_lines(work));
+    Run run(work, channel, header.extent, labels);
+    body(run);
+    ov_buffer_check(ov_output_close_lines(work));
+    if (request.AddRunStatsHook) request.AddRunStatsHook(&ov_context(work)->buffer.counts, &work);
+  };
+  return ov_run_guarded(request, 0, [&](OvWorkArea& work) -> int32_t {
+    try {
+      steps(work);
+      return 0;
+    } catch (const OvprocStatEnum status) {
+      return status;
+    }
+  });
+}
+
+// ---- One outline
+
+// Runs a step under a profile clock while the run is logged.
+template <class Step>
+void timed(OvWorkArea& work, const char* clock, Step step) {
+  ov_buffer_check(ov_run_timed(work, clock, [&](OvWorkArea&) {
+    step();
+    return 0;
+  }));
+}
+
+template <class Deloop>
+void draw_with(OvBufferPen& pen, OvOutline& outline, const OvBufferLine& line,
+               const OvBufferStyle& style, bool deloops, Deloop deloop) {
+  if (line.points.size() == 1) return pen.circle(0);
+  timed(outline.work, "bufferline", [&] {
+    if (style.full())
+      ov_buffer_line_full(pen, outline, line, style);
+    else
+      ov_buffer_line_side_pass1(pen, line, style);
+  });
+  if (deloops) timed(outline.work, "delooping", deloop);
+  if (!style.full()) pen.close_along_line();
+}
+
+// Leaves the outline empty for a line without points. Answers whether it has crossed the edge of
+// the span; the detours would then pass for loops.
+bool draw(Run& run, const OvBufferLine& line, const OvBufferStyle& style, bool deloops) {
+  OvOutline& outline = run.outline;
+  if (line.points.empty()) return false;
+  if (!run.globe) {
+    OvPlanarPen pen(outline, line, style);
+    draw_with(pen, outline, line, style, deloops,
+              [&] { ov_buffer_deloop_line(outline, line, style); });
+    return false;
+  }
+  ov_geodesic_buffer_setup(*run.globe, style.chord_height);
+  // Near a pole the dissolve of the zone before has left vertices that are apart only in degrees.
+  // Each would get an arc or a spike, and so they would multiply from zone to zone.
+  const double tolerance = ov_context(run.work)->buffer.tolerance_override;
+  const double least_gap = style.favours_left ? 2 * ov_radians(tolerance) * run.globe->axis : 0;
+  const OvGeodesicLine course(*run.globe, line.points, run.box, least_gap);
+  OvGeodesicPen pen(outline, course, style);
+  draw_with(pen, outline, {course.places}, style, deloops, [&] {
+    if (!pen.crossed_edge()) ov_geodesic_deloop_line(outline, course, style);
+  });
+  return pen.crossed_edge();
+}
+
+// Each point has its own pole to heed, whatever the box of its feature says.
+void draw_circle(Run& run, const OvBufferLine& points, int32_t point, const OvBufferStyle& style) {
+  if (!run.globe) return OvPlanarPen(run.outline, points, style).circle(point);
+  if (point == 0) ov_geodesic_buffer_setup(*run.globe, style.chord_height);
+  const OvGeodesicLine centre(*run.globe, points.points.subspan(point, 1));
+  OvGeodesicPen(run.outline, centre, style).circle(0);
+}
+
+OvBufferCaps caps_of(const Run& run, const OvBufferLine& line, OvBufferSide side, OvBufferEnd end) {
+  return line.points.size() > 1 ? ov_buffer_end_caps(run.outline, line, side, end) : OvBufferCaps{};
+}
+
+}  // namespace
+
+int32_t Ovproc_Copy_Lines(const OverlayControlData& request) {
+  return run(request, Labels::dropped, [](Run& run) {
+    run.each_record([&](int32_t n) {
+      const OvBufferLine line{run.read().points};
+      for (const OvCoord& point : line.points) run.outline.emit_point(point, 0);
+      std::vector<OvOutlineVertex>& vertices = run.outline.vertices;
+      vertices.erase(std::ranges::unique(vertices, {}, &OvOutlineVertex::at).begin(),
+                     vertices.end());
+      run.write(line, n, run.record.feature);
+    });
+  });
+}
+
+int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
+                          OvBufferEnd end, double chord_height) {
+  return run(request, Labels::dropped, [&](Run& run) {
+    if (!(distance > 0)) throw OV_BUFFER_DISTANCE;
+    run.each_record([&](int32_t n) {
+      const OvBufferLine line{run.read().points};
+      draw(run, line, {distance, chord_height, side, caps_of(run, line, side, end)}, false);
+      run.write(line, n, n);
+    });
+  });
+}
+
+int32_t Ovproc_Buffer_Points(const OverlayControlData& request, double distance,
+                             double chord_height) {
+  return run(request, Labels::become_sources, [&](Run& run) {
+    run.each_record([&](int32_t n) {
+      run.require_single_heights();
+      if (!(distance > 0)) return;
+      const OvBufferLine points = run.read();
+      for (int32_t point = 0; point <= points.last(); ++point) {
+        draw_circle(run, points, point, {distance, chord_height});
+        run.write(points, n, run.record.feature);
+      }
+    });
+  });
+}
+
+int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, double chord_height,
+                            const OvBufferStretch& stretch, bool last_zone, OvBufferSide needed,
+                            std::vector<OvCoord>* vertices) {
+  return run(request, Labels::become_sources, [&](Run& run) {
+    run.go_to(stretch);
+    run.require_single_heights();
+    const OvBufferStyle style{.distance = std::abs(distance),
+                              .chord_height = chord_height,
+                              .labels_joins = last_zone,
+                              .favours_left = run.globe && needed != OvBufferSide::full};
+    if (!(style.distance > 0) || stretch.count == 0) return;
+    const OvBufferLine line = run.read(stretch);
+    if (run.globe && needed == OvBufferSide::right)
+      std::reverse(run.record.coords.begin(), run.record.coords.begin() + std::ssize(line.points));
+    if (vertices) vertices->assign(line.points.begin(), line.points.end());
+    draw(run, line, style,
+         !request.SkipDelooping && (run.globe || line.points.size() > kShortRing));
+    run.write(line, 1, run.record.feature);
+  });
+}
+
+int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, double chord_height,
+                            OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
+                            OvBufferLineResult& result) {
+  OvBufferStyle style{distance, chord_height, side, {}};
+  bool crossed_edge = false;
+  const int32_t status = run(request, Labels::become_sources, [&](Run& run) {
+    run.go_to(stretch);
+    if (request.IdToXYHook)
+      request.IdToXYHook(run.work.params, kFindValues, run.record.feature, &style.distance,
+                         &style.chord_height);
+    if (!(style.distance > 0) || stretch.count == 0) return;
+    const OvBufferLine line = run.read(stretch);
+    style.caps = caps_of(run, line, side, end);
+    crossed_edge = draw(run, line, style, !request.SkipDelooping);
+    run.write(line, 1, run.record.feature);
+  });
+  if (!status) result = {style.caps, style.distance, crossed_edge};
+  return status;
+}
+
+KN_Status KN_Request_Run_Buffer_Lines(const KN_OverlayRequest& request, double distance,
+                                      double chord_height, KN_OPTION side, KN_OPTION end,
+                                      const OvBufferStretch& stretch) {
+  KN_ContextBuffer& kept = request.context->buffer;
+  kept.side = side;
+  OvBufferLineResult result;
+  if (const int32_t status =
+          Ovproc_Buffer_Lines(request.control, distance, chord_height, ov_buffer_side(side),
+                              ov_buffer_end(end), stretch, result))
+    return {KN_KIND_PROCESSOR, status};
+  kept.start_switch = result.caps.start;
+  kept.end_switch = result.caps.end;
+  kept.length = kept.globe ? kept.globe->degrees_of_equator(result.distance) : result.distance;
+  kept.crossed_edge = result.crossed_edge;
+  return KN_OK;
+}

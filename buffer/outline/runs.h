@@ -1,0 +1,70 @@
+#pragma once
+
+// The runs that draw outlines. They read the one table of a request's first layer, from the channel
+// cache in which its image has it, and write line records with their references into the current
+// cache, which may be another. Nothing is cracked or clustered. Each answers 0 or a status.
+//
+// While the request's context has a globe they draw on that, without values and labels. They then
+// pass over repeated vertices, and answer 277 to 284 (cutter.h, geodesic.h).
+
+#include "buffer/outline/walk.h"
+#include "request/overlay_request.h"
+
+// Vertices of one record of the table.
+struct OvBufferStretch {
+  int32_t record;
+  int32_t first;  // from 1
+  int32_t count;
+};
+
+// Every record as a line on the grid, without repeated vertices and without values.
+int32_t Ovproc_Copy_Lines(const OverlayControlData& request);
+
+// An outline of every record, with its loops and without values. 261 for a distance that is not
+// above 0, 269 for a repeated vertex.
+int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
+                          OvBufferEnd end, double chord_height);
+
+// A circle around every point; none for a distance that is not above 0. 263 for a record with
+// several Z at one place.
+int32_t Ovproc_Buffer_Points(const OverlayControlData& request, double distance,
+                             double chord_height);
+
+// The full outline of a stretch of a ring at the distance, whatever its sign; none for 0. A long
+// one is delooped unless the request says SkipDelooping. In the last zone its arcs get labels. 117
+// for no such record, 263 as above. `vertices`, if given, takes those of the stretch. On a globe
+// the outline may fall short of the distance on the side that is not `needed`.
+int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, double chord_height,
+                            const OvBufferStretch& stretch, bool last_zone,
+                            OvBufferSide needed = OvBufferSide::full,
+                            std::vector<OvCoord>* vertices = nullptr);
+
+// What a run has decided for a line.
+struct OvBufferLineResult {
+  OvBufferCaps caps;
+  double distance = 0;
+  bool crossed_edge = false;  // of the span
+};
+
+// The outline of a stretch of a line, delooped unless the request says SkipDelooping. The two
+// values that the image keeps for the feature replace distance and chord height. There is none for
+// a distance that is not above 0. The result is stored on success.
+int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, double chord_height,
+                            OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
+                            OvBufferLineResult& result);
+
+// The same with options. The request's context keeps the side and the result, with the distance in
+// coordinates, for the split of a one-sided buffer. KN_OK or {3, status}.
+KN_Status KN_Request_Run_Buffer_Lines(const KN_OverlayRequest& request, double distance,
+                                      double chord_height, KN_OPTION side, KN_OPTION end,
+                                      const OvBufferStretch& stretch);
+
+constexpr OvBufferSide ov_buffer_side(KN_OPTION side) {
+  return side == KN_OPTION_SIDE_LEFT    ? OvBufferSide::left
+         : side == KN_OPTION_SIDE_RIGHT ? OvBufferSide::right
+                                        : OvBufferSide::full;
+}
+
+constexpr OvBufferEnd ov_buffer_end(KN_OPTION end) {
+  return end == KN_OPTION_END_FLAT ? OvBufferEnd::flat : OvBufferEnd::round;
+}

@@ -1,0 +1,199 @@
+#include "buffer/passes/line_attempt.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "host/shape_measures.h"
+#include "runtime/profile_clock.h"
+#include "tiling/base/parallel_features.h"
+
+namespace {
+
+// The first and the last vertex of every part.
+std::vector<KN_ShapeVertex> ends_of(const int32_t* shape) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  std::vector<KN_ShapeVertex> ends;
+  for (int32_t part = 0; part < layout.parts; ++part) {
+    const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
+    const int32_t end = KN_Shape_Part_End(shape, layout, part);
+    if (begin == end) continue;
+    for (const int32_t vertex : {begin, end - 1})
+      ends.push_back(KN_Shape_Vertex(shape, layout, vertex));
+  }
+  return ends;
+}
+
+// The counts were taken where the ends lay at first; the outlines ask where they lie now.
+void fill_endpoint_index(KN_PointTable& index, KN_BufferLine& line) {
+  const std::vector<KN_ShapeVertex> ends = ends_of(line.shape.feature().shape);
+  if (ends.size() > line.ends.size()) throw KN_STATUS_LINE_END;
+  for (std::size_t i = 0; i < ends.size(); ++i)
+    index.insert({static_cast<int32_t>(i) + 1, 0, 0, line.ends[i], ends[i].x, ends[i].y});
+}
+
+// Clocks are one to a name, so tracks do not run them.
+template <class Step>
+auto timed(const char* name, Step step) {
+  std::optional<KN_ProfileScope> clock;
+  if (!KN_ThisThread.on_track) clock.emplace(name);
+  return step();
+}
+
+class Attempt {
+ public:
+  Attempt(const KN_LineRun& run, KN_Context& context, KN_BufferLine& line,
+          const KN_BufferValues& values, const KN_LineTry& how)
+      : run_(run),
+        op_(run.op),
+        context_(context),
+        line_(line.shape.feature()),
+        how_(how),
+        outlining_{values, how.no_clean, nullptr},
+        image_(context, kFeatureSlot, op_.graph, KN_FTYPE_LINE) {
+    if (run.connection && run.green_first()) {  // else every end has a cap anyway
+      outlining_.ends = &ends_.emplace();
+      fill_endpoint_index(*ends_, line);
+    }
+    KN_Buffer_Load_Feature(image_, op_.source, line_);
+    stretches_ =
+        KN_StretchTable_Fill(*image_, KN_FTYPE_LINE,
+                             how.green ? kWholeRecords : run.stretch_vertices, run.green_first());
+  }
+
+  std::optional<KN_LineResult> run() {
+    if (stretches_.empty()) return std::nullopt;
+    if (op_.to_lines) return KN_LineResult{.outlines = draw_all()};
+    if (how_.green) return KN_LineResult{timed("dofeaturegreen", [&] { return green(); })};
+    return red();
+  }
+
+ private:
+  KN_LineOutline draw(const KN_Stretch& stretch) {
+    return KN_Buffer_Draw_Line_Stretch(op_, outlining_, stretch, image_);
+  }
+
+  std::vector<KN_LineOutline> draw_all() {
+    std::vector<KN_LineOutline> outlines;
+    for (const KN_Stretch& stretch : stretches_) outlines.push_back(draw(stretch));
+    return outlines;
+  }
+
+  KN_KeptShapes green_part(const KN_Stretch& part, KN_BufferPieces pieces) {
+    const bool on_track = &context_ != &op_.context;
+    const KN_Setup setup = on_track && !op_.options.one_sided() ? KN_Setup::Buffer_Dissolve
+                                                                : KN_Setup::Buffer_Raw_Dissolve;
+    KN_LineOutline outline = timed("rawgeneration", [&] { return draw(part); });
+    KN_KeptShapes polygons = timed("rawdissolve", [&] {
+      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1}, {setup, on_track, pieces});
+    });
+    // The split would drop what lies beyond the edge of the span, away from the line.
+    if (!how_.splits || polygons.empty() || context_.buffer.crossed_edge) return polygons;
+    return timed("onesidedsplit",
+                 [&] { return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons); });
+  }
+
+  // A part that is too small to leave anything does not cost the others their buffers.
+  KN_KeptShapes green() {
+    ++context_.buffer.stats.buffer_features;
+    context_.buffer.stats.buffer_parts += KN_Shape_Read_Layout(line_.shape).parts;
+    if (stretches_.size() == 1) return green_part(stretches_[0], KN_BufferPieces::by_parts);
+    KN_KeptShapes group;
+    for (const KN_Stretch& part : stretches_)
+      std::ranges::move(green_part(part, KN_BufferPieces::whole), std::back_inserter(group));
+    return timed("groupdissolve", [&] {
+      return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve,
+                                      KN_BufferPieces::by_parts);
+    });
+  }
+
+  KN_KeptShapes draw_on_tracks() {
+    KN_KeptShapes polygons;
+    const auto draw = [&](int32_t, const KN_Stretch& stretch, KN_WorkImage& line,
+                          KN_WorkImage& outlines) {
+      KN_LineOutline outline = KN_Buffer_Draw_Line_Stretch(op_, outlining_, stretch, line);
+      outlines.add(op_.staged, outline.shape.feature());
+    };
+    KN_BufferTracks_Run(op_, line_, KN_FTYPE_LINE, stretches_, draw,
+                        [&](KN_Feature& polygon) { polygons.emplace_back(polygon); });
+    return polygons;
+  }
+
+  KN_LineResult red() {
+    if (!run_.red_only())
+      return op_.tracks ? KN_LineResult{.polygons = draw_on_tracks()}
+                        : KN_LineResult{.outlines = draw_all()};
+    KN_OutlinePile pile(op_, run_.most_outlines);
+    if (op_.tracks)
+      for (KN_KeptShape& polygon : draw_on_tracks()) pile.add(std::move(polygon));
+    else
+      for (const KN_Stretch& stretch : stretches_) pile.add(draw(stretch));
+    return {pile.finish(KN_BufferPieces::by_parts)};
+  }
+
+  const KN_LineRun& run_;
+  KN_BufferOperation& op_;
+  KN_Context& context_;
+  const KN_Feature line_;
+  const KN_LineTry& how_;
+  std::optional<KN_PointTable> ends_;
+  KN_LineOutlining outlining_;
+  KN_WorkImage image_;
+  KN_StretchTable stretches_;
+};
+
+}  // namespace
+
+// Mirrored, a line is swept in another order and rounds otherwise. Its sides stay what they were.
+std::optional<KN_LineResult> KN_Buffer_Lines_Attempt(const KN_LineRun& run, KN_Context& context,
+                                                     KN_BufferLine& line,
+                                                     const KN_BufferValues& values,
+                                                     const KN_LineTry& how) {
+  if (!how.mirrored) return Attempt(run, context, line, values, how).run();
+
+  KN_BufferLine mirrored = line;
+  const OvGlobe* const globe = run.op.globe;  // its span must come to lie on itself
+  const double sum = globe ? 2 * globe->meridian : KN_Shape_Box_X_Sum(line.shape.feature().shape);
+  mirrored.shape.mirror(sum);
+  for (std::size_t start = 0; start < mirrored.ends.size(); start += 2)
+    std::swap(mirrored.ends[start], mirrored.ends[start + 1]);
+  std::optional<KN_LineResult> result = Attempt(run, context, mirrored, values, how).run();
+  if (!result) return result;
+  for (KN_KeptShape& buffer : result->buffers) buffer.mirror(sum);
+  for (KN_LineOutline& outline : result->outlines) outline.shape.mirror(sum);
+  return result;
+}
+
+KN_BufferLine KN_Buffer_Take_Line(const KN_LineRun& run, KN_Feature& feature,
+                                  const KN_BufferValues& given) {
+  KN_BufferOperation& op = run.op;
+  std::vector<int32_t> ends;
+  if (run.connection)
+    for (const KN_ShapeVertex& end : ends_of(feature.shape))
+      ends.push_back(KN_LineConnectWork_Count_At(run.connection->work, end.x, end.y));
+  const int64_t id = feature.id;
+  KN_BufferValues values = given;
+  knfeaturecache_Get_Feature_Values(op.zone_input(), feature, values.distance, values.chord_height);
+  KN_Check(KN_Class_Transform_Feature(&op.input, true, &feature));
+  const std::optional<KN_BufferValues> own = KN_Buffer_Own_Values(feature, values);
+  return {id, KN_KeptShape(feature), own.value_or(values), own.has_value(), std::move(ends)};
+}
+
+void KN_Buffer_Hand_Over(KN_BufferOperation& op, KN_LineResult& result, const KN_Feature* line) {
+  const KN_Feature* const source = op.options.planar() ? nullptr : line;
+  const auto finish = [&](KN_KeptShape& shape) {
+    KN_Feature feature = shape.feature();
+    if (source) feature.rows = source->rows;
+    if (op.to_lines || KN_ThisThread.on_track)
+      feature.id = KN_Track_Next_Number(op.output);
+    else
+      KN_Check(KN_Fid_Get_New(&op.context, &op.output, &feature.id));
+    KN_Check(KN_Class_Transform_Feature(&op.output, false, &feature));
+    return feature;
+  };
+  for (KN_KeptShape& buffer : result.buffers) KN_Buffer_Keep(op, finish(buffer), source);
+  for (KN_LineOutline& outline : result.outlines) {
+    KN_Feature feature = finish(outline.shape);
+    if (source) KN_FidAliasMap_Insert(*op.ids.current, feature.id, source->id);
+    KN_Buffer_Add(op, feature);
+  }
+}

@@ -1,0 +1,202 @@
+#include "buffer/passes/line_steps.h"
+
+#include <utility>
+
+#include "buffer/winding.h"
+#include "host/shape_measures.h"
+#include "operations/split.h"
+#include "ovproc/run/line_tests.h"
+#include "runtime/channels.h"
+
+namespace {
+
+constexpr int64_t kMostPiledSegments = 1'000'000, kMostGroupRings = 200'000;
+constexpr KN_VertexMethods kLeastValues{KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM};
+
+KN_ShapeLayout layout_of(KN_KeptShape& kept) {
+  return KN_Shape_Read_Layout(kept.feature().shape);
+}
+
+KN_BufferSink keep_in(KN_KeptShapes& shapes) {
+  return [&](KN_Feature& feature) { shapes.emplace_back(feature); };
+}
+
+KN_KeptShapes results_of(const KN_BufferOperation& op, KN_OverlayRequest& run,
+                         KN_BufferPieces pieces) {
+  KN_BufferWriting writing = pieces == KN_BufferPieces::by_parts
+                                 ? KN_Buffer_By_Parts(op)
+                                 : KN_BufferWriting{pieces == KN_BufferPieces::whole};
+  writing.host_numbers = false;
+  KN_KeptShapes shapes;
+  KN_Buffer_Write(op, run, writing, keep_in(shapes));
+  return shapes;
+}
+
+// The number that a vertex has in an image, which leaves out repeated ones of shapes with values.
+int32_t number_in_image(const int32_t* shape, int32_t number) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  if (!layout.has_z && !layout.has_m && !layout.has_ids) return number;
+  int32_t repeated = 0;
+  for (int32_t i = 1; i < number; ++i) {
+    const KN_ShapeVertex a = KN_Shape_Vertex(shape, layout, i - 1);
+    const KN_ShapeVertex b = KN_Shape_Vertex(shape, layout, i);
+    repeated += a.x == b.x && a.y == b.y;
+  }
+  return number - repeated;
+}
+
+// Every face of the outlines is made, also those that lie in holes of the buffer.
+KN_KeptShapes wound_faces(const KN_BufferOperation& op, KN_WorkImage& image,
+                          std::span<KN_LineOutline> outlines) {
+  KN_KeptShapes faces =
+      results_of(op, *KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Areas_From_Lines),
+                 KN_BufferPieces::polygons);
+  std::vector<const int32_t*> face_shapes, outline_shapes;
+  for (KN_KeptShape& face : faces) face_shapes.push_back(face.feature().shape);
+  for (KN_LineOutline& outline : outlines) outline_shapes.push_back(outline.shape.feature().shape);
+  const std::vector<bool> wound = KN_Buffer_Wound_Faces(face_shapes, outline_shapes);
+  KN_KeptShapes kept;
+  for (std::size_t i = 0; i < faces.size(); ++i)
+    if (wound[i]) kept.push_back(std::move(faces[i]));
+  return kept;
+}
+
+}  // namespace
+
+KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
+                                           const KN_LineOutlining& how, const KN_Stretch& stretch,
+                                           KN_WorkImage& line) {
+  KN_ClassImage& image = *line;
+  KN_Context& context = *image.context;
+  KN_ClassImage_Poll(image);
+  const KN_OperationSlot results(context, KN_ChannelCache_First_Free_Slot(context));
+  const auto request = KN_New_Request(context);
+  KN_Request_Setup(*request, KN_Setup::Buffer_Lines_Raw,
+                   {.images = {&image}, .option = op.options.planarity});
+  request->control.SkipDelooping = how.no_clean;
+  request->control.SharedPointTable = how.ends;
+  request->control.CounterData = &op.context;
+  KN_Check(KN_Request_Run_Buffer_Lines(*request, how.values.distance, how.values.chord_height,
+                                       op.options.side, op.options.end, stretch));
+
+  const auto writer = KN_New_Writer(*request, image);
+  const KN_ResultHeader header =
+      KN_Write_Read_Record(*writer, KN_ResultWriter_Open_Channel(*writer, ".rte"), 1);
+  KN_KeptShapes drawn;
+  KN_Write_Buffer_Outlines(*writer, op.target,
+                           {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = false},
+                           kLeastValues, keep_in(drawn));
+  const int32_t* const shape = drawn[0].feature().shape;
+  const int32_t first = number_in_image(shape, header.first_tag);
+  const int32_t last = number_in_image(shape, header.last_tag);
+  return {std::move(drawn[0]), {first, last}};
+}
+
+bool KN_Overlay_Check_Single_Input(KN_ClassImage& image) {
+  const auto request = KN_New_Request(*image.context);
+  KN_Request_Setup(*request, KN_Setup::Test_Line_Self, {.images = {&image}});
+  bool meets = false;
+  if (const int32_t status = Ovproc_Test_Line_Self_Intersect(request->control, meets))
+    throw KN_Status{KN_KIND_PROCESSOR, status};
+  return meets;
+}
+
+KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Context& context,
+                                          std::span<KN_LineOutline> outlines,
+                                          const KN_OutlineDissolve& how) {
+  ++context.buffer.stats.buffer_dissolves;
+  KN_WorkImage image(context, kOutlineSlot, op.graph);
+  for (KN_LineOutline& outline : outlines)
+    image.add(op.staged, outline.shape.feature(), outline.tags);
+  const KN_RefusalWatch watch;
+  try {
+    const KN_BufferRun run = how.overloads
+                                 ? KN_Buffer_Dissolve_Image(image, how.setup, {OV_CRACK_OVERFLOW})
+                                 : KN_Buffer_Dissolve_Image(image, how.setup);
+    return results_of(op, *run, how.pieces);
+  } catch (const KN_Status& status) {
+    if (status.code != OV_FACE_SIDES || watch.host_refused()) throw;
+  }
+  KN_KeptShapes faces = wound_faces(op, image, outlines);
+  return KN_Buffer_Dissolve_Group(op, context, faces, KN_Setup::Buffer_Group_Dissolve, how.pieces);
+}
+
+// An outline runs clockwise, so its inside is on its right whichever side of the line that is.
+KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
+                                           KN_LineOutline& outline, KN_KeptShapes& polygons) {
+  KN_WorkImage line(context, kOutlineSlot, op.graph);
+  line.add(op.staged, outline.shape.feature(), outline.tags);
+  line.finish();  // a run finds both its layers in the current slot
+  const auto areas = KN_New_Image(context);
+  KN_ClassImage_Open_Tables(*areas, op.graph, KN_FTYPE_AREA);
+  for (KN_KeptShape& polygon : polygons)
+    KN_ClassImage_Add_Feature(*areas, op.staged, polygon.feature(),
+                              {.attributes = KN_KeptAttributes::none});
+
+  KN_KeptShapes pieces;
+  const KN_OneSidedSplit split{.lines = *line,
+                               .polygons = *areas,
+                               .side = KN_OPTION_SIDE_RIGHT,
+                               .lines_are_areas = true,
+                               .ends = op.options.end};
+  KN_Polygons_Split_OneSided_Run(split, [&](KN_ResultWriter& writer) {
+    const KN_WritingMethods methods(writer, kLeastValues);
+    KN_Write_Buffer_Areas(writer, op.target, {.one_feature = false, .host_numbers = false},
+                          keep_in(pieces));
+  });
+  if (pieces.size() != 1) throw KN_STATUS_SIDE_PIECES;
+  return pieces;
+}
+
+KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,
+                                       KN_KeptShapes& group, KN_Setup setup,
+                                       KN_BufferPieces pieces) {
+  ++context.buffer.stats.group_dissolves;
+  KN_WorkImage image(context, kGroupSlot, op.graph);
+  for (KN_KeptShape& area : std::exchange(group, {})) image.add(op.staged, area.feature());
+  const KN_BufferRun run =
+      setup == KN_Setup::Buffer_Band_Dissolve
+          ? KN_Buffer_Dissolve_Image(image, setup, {OV_CRACK_OVERFLOW, OV_STORE_CONTRADICTION})
+          : KN_Buffer_Dissolve_Image(image, setup);
+  return results_of(op, *run, pieces);
+}
+
+// ---- The pile
+
+void KN_OutlinePile::add(KN_LineOutline outline) {
+  if (std::ssize(outlines_) > most_outlines_ || outline_segments_ > kMostPiledSegments)
+    move_outlines_to_group();
+  outline_segments_ += KN_Shape_Segments(layout_of(outline.shape));
+  outlines_.push_back(std::move(outline));
+}
+
+void KN_OutlinePile::add(KN_KeptShape polygon) {
+  const KN_ShapeLayout layout = layout_of(polygon);
+  group_segments_ += KN_Shape_Segments(layout);
+  group_rings_ += layout.parts;
+  group_.push_back(std::move(polygon));
+}
+
+bool KN_OutlinePile::full() const {
+  return group_rings_ > kMostGroupRings || group_segments_ > kMostPiledSegments;
+}
+
+KN_KeptShapes KN_OutlinePile::finish(KN_BufferPieces pieces) {
+  if (group_.empty()) return dissolve_outlines(pieces);
+  if (!outlines_.empty()) move_outlines_to_group();
+  const KN_Setup setup =
+      op_.tracks ? KN_Setup::Buffer_Band_Dissolve : KN_Setup::Buffer_Final_Dissolve;
+  return KN_Buffer_Dissolve_Group(op_, op_.context, group_, setup, pieces);
+}
+
+KN_KeptShapes KN_OutlinePile::dissolve_outlines(KN_BufferPieces pieces) {
+  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
+  outline_segments_ = 0;
+  return KN_Buffer_Dissolve_Outlines(op_, op_.context, outlines,
+                                     {KN_Setup::Buffer_Dissolve, true, pieces});
+}
+
+void KN_OutlinePile::move_outlines_to_group() {
+  for (KN_KeptShape& polygon : dissolve_outlines(KN_BufferPieces::polygons))
+    add(std::move(polygon));
+}

@@ -1,0 +1,166 @@
+#include "buffer/passes/steps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/mbr.h"
+#include "host/shape_measures.h"
+#include "request/runs.h"
+#include "runtime/channels.h"
+
+namespace {
+
+// The inside of a ring is its right. What a later zone grows, a band too, covers that already, and
+// what it shrinks has nothing to lose on the left. The host's own rings are not relied on so far.
+OvBufferSide needed_side(const KN_BufferOperation& op, const KN_AreaOutlining& how) {
+  if (how.zone.first()) return OvBufferSide::full;
+  const bool grows = how.values.distance > 0 || op.options.overlay == KN_OPTION_ERASE;
+  return grows ? OvBufferSide::left : OvBufferSide::right;
+}
+
+}  // namespace
+
+KN_WorkImage::KN_WorkImage(KN_Context& context, int32_t slot, KN_Graph& graph, KN_FTYPE kind)
+    : context_(context),
+      graph_(graph),
+      kind_(kind),
+      slot_(slot),
+      former_slot_(KN_ChannelCache_Current_Slot(context)) {
+  open();
+}
+
+KN_WorkImage::~KN_WorkImage() {
+  if (image_) close();
+  if (former_slot_ > 0) KN_ChannelCache_Select(context_, former_slot_);
+}
+
+// The slot is this one's exactly while there is an image.
+void KN_WorkImage::open() {
+  auto image = KN_New_Image(context_);
+  if (KN_ChannelCache_Create(context_, slot_) < 0) throw KN_STATUS_CHANNEL_OPEN;
+  try {
+    KN_ClassImage_Open_Tables(*image, graph_, kind_);
+  } catch (...) {
+    KN_ChannelCache_Destroy(context_, slot_);
+    throw;
+  }
+  image_ = std::move(image);
+}
+
+void KN_WorkImage::close() {
+  image_.reset();
+  KN_ChannelCache_Destroy(context_, slot_);
+}
+
+void KN_WorkImage::renew() {
+  if (!std::exchange(used_, false)) return;
+  close();
+  open();
+}
+
+int32_t KN_WorkImage::records() const {
+  return image_->kind(kind_).geometry.records - 1;  // without the header
+}
+
+void KN_WorkImage::add(const KN_FeatureClass& cls, const KN_Feature& feature,
+                       const int32_t (&tags)[2]) {
+  used_ = true;
+  KN_Feature numbered = feature;
+  numbered.id = image_->kind(kind_).ids.count() + 1;
+  KN_ClassImage_Add_Feature(
+      *image_, {cls.number, kind_, cls.weight, cls.xy_rank}, numbered,
+      {.attributes = KN_KeptAttributes::none, .values = {tags[0], tags[1]}, .zone = 0});
+}
+
+KN_ClassImage& KN_WorkImage::finish() {
+  used_ = true;
+  KN_ChannelCache_Select(context_, slot_);
+  KN_ClassImage_Finish_Tables(*image_);
+  return *image_;
+}
+
+// ---- A feature
+
+KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& context,
+                                         KN_BufferPass& pass, const KN_Feature& feature,
+                                         const KN_BufferValues& given, bool is_red) {
+  KN_BufferValues values =
+      KN_Buffer_Get_Feature_Params(graph, context, feature, given).value_or(given);
+  if (pass.only_grows) values.distance = std::abs(values.distance);
+  values.distance *= pass.zone.ratio;
+  KN_Buffer_Require_Numbers(values);
+  KN_Mbr box = KN_EMPTY_MBR;
+  if (is_red && context.buffer.globe) KN_Mbr_Expand_By_Shape(box, feature);
+  KN_Buffer_Adjust_Chord_Height(graph, context, values, {KN_Mbr_Is_Empty(box) ? nullptr : &box});
+  pass.least_tolerance = std::min(pass.least_tolerance, context.buffer.tolerance_override);
+  return values;
+}
+
+void KN_Buffer_Load_Feature(KN_WorkImage& image, KN_FeatureClass cls, const KN_Feature& feature) {
+  image.renew();
+  (*image).keeps_boxes = true;
+  image.add(cls, feature);
+  image.finish();
+}
+
+// ---- Runs
+
+void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
+                                 const KN_Stretch& stretch, KN_WorkImage& feature,
+                                 KN_WorkImage& outlines, bool host_numbers,
+                                 std::vector<OvCoord>* vertices) {
+  KN_ClassImage& image = *feature;
+  KN_Context& context = *image.context;
+  KN_ClassImage_Poll(image);
+  const KN_OperationSlot results(context, KN_ChannelCache_First_Free_Slot(context));
+  const auto request = KN_New_Request(context);
+  KN_Request_Setup(*request, KN_Setup::Buffer_Areas_Raw,
+                   {.images = {&image}, .option = op.options.planarity});
+  OverlayControlData& control = request->control;
+  control.SkipDelooping = how.no_clean;
+  control.CounterData = &op.context;
+  if (const int32_t status =
+          Ovproc_Buffer_Areas(control, how.values.distance, how.values.chord_height, stretch,
+                              how.zone.last, needed_side(op, how), vertices))
+    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Write_Buffer_Outlines(*KN_New_Writer(*request, image), op.target,
+                           {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = host_numbers},
+                           KN_Write_Context_Methods(context), KN_Buffer_Stage(op, outlines));
+}
+
+KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
+                                      std::initializer_list<int32_t> retried) {
+  for (bool overloaded = false;; overloaded = true) {
+    KN_BufferRun request = KN_New_Request(*(*image).context);
+    KN_Request_Setup(*request, setup, {.images = {&image.finish()}});
+    request->control.UFGridOverload = overloaded;
+    const KN_RefusalWatch watch;
+    const KN_Status status = KN_Request_Run(*request);
+    if (status.ok()) return request;
+    if (!std::ranges::count(retried, status.code) || watch.host_refused() || overloaded)
+      throw status;
+  }
+}
+
+void KN_Buffer_Write(const KN_BufferOperation& op, KN_OverlayRequest& run,
+                     const KN_BufferWriting& writing, const KN_BufferSink& sink) {
+  KN_ClassImage* const* images = run.control.LayerImage;
+  KN_Write_Buffer_Areas(*KN_New_Writer(run, *images[0], images[1]), op.target, writing, sink);
+}
+
+KN_BufferWriting KN_Buffer_By_Parts(const KN_BufferOperation& op, KN_AttributeRow** rows) {
+  return {.one_feature = op.options.multi_part(), .if_empty = KN_STATUS_EMPTY_BUFFER, .rows = rows};
+}
+
+// ---- Sinks
+
+KN_BufferSink KN_Buffer_Stage(const KN_BufferOperation& op, KN_WorkImage& image) {
+  return [&](KN_Feature& feature) { image.add(op.staged, feature); };
+}
+
+void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_Feature* source) {
+  knfeaturecache_Add_Feature(*op.buffers, buffer, KN_CACHE_BUFFER);
+  if (source)
+    KN_FidAliasMap_Insert_Resolved(*op.ids.previous, *op.ids.current, buffer.id, source->id);
+}

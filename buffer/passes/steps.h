@@ -1,0 +1,109 @@
+#pragma once
+
+// The steps of which every pass over a feature is made:
+//
+//   feature image   --draw a stretch-->   outline image   --dissolve-->   group image
+//   group image     --dissolve, or overlay with the feature-->   the operation's buffers
+//
+// Rows never enter the images. A buffer that keeps its row is finished while its feature is at
+// hand.
+
+#include "buffer/frame.h"
+#include "buffer/stretches.h"
+
+constexpr int32_t kOutlineSlot = 2, kGroupSlot = 3, kFeatureSlot = 4;
+
+// An image with one table, and the slot of the context that holds it. A run over the image leaves
+// its results there too, so renewing frees both. Throws KN_STATUS 31 and 53.
+class KN_WorkImage {
+ public:
+  KN_WorkImage(KN_Context& context, int32_t slot, KN_Graph& graph, KN_FTYPE kind = KN_FTYPE_AREA);
+  ~KN_WorkImage();  // makes the slot current that was so at first
+  KN_WorkImage(const KN_WorkImage&) = delete;
+  KN_WorkImage& operator=(const KN_WorkImage&) = delete;
+
+  KN_ClassImage& operator*() const { return *image_; }
+  int32_t records() const;  // one for each ring, part or point
+
+  // Adds the geometry of a feature, without its marked parts, under a number of its own.
+  void add(const KN_FeatureClass& cls, const KN_Feature& feature, const int32_t (&tags)[2] = {});
+
+  // Makes the image ready for a run, and its slot current.
+  KN_ClassImage& finish();
+
+  // Empties image and slot.
+  void renew();
+
+ private:
+  void open();
+  void close();
+
+  KN_Context& context_;
+  KN_Graph& graph_;
+  const KN_FTYPE kind_;
+  const int32_t slot_, former_slot_;
+  KN_BlockPtr<KN_ClassImage> image_;
+  bool used_ = false;  // since it was opened
+};
+
+// The three images of a zone pass.
+struct KN_WorkImages {
+  explicit KN_WorkImages(KN_BufferOperation& op, KN_FTYPE kind_of_features = KN_FTYPE_AREA)
+      : outlines(op.context, kOutlineSlot, op.graph),
+        group(op.context, kGroupSlot, op.graph),
+        feature(op.context, kFeatureSlot, op.graph, kind_of_features) {}
+
+  KN_WorkImage outlines, group, feature;
+};
+
+// ---- A feature
+
+// Its distance in the zone and the chord height for that, from its own values or else the given
+// ones. Sets the context's tolerance override and notes it in the pass. Throws 218, 219 and 212.
+// On a globe the red passes take the tolerance from the feature's own box, all others from the
+// extent of the input.
+KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& context,
+                                         KN_BufferPass& pass, const KN_Feature& feature,
+                                         const KN_BufferValues& given, bool is_red = false);
+
+// Makes a feature the only one of an image, which is finished.
+void KN_Buffer_Load_Feature(KN_WorkImage& image, KN_FeatureClass cls, const KN_Feature& feature);
+
+// ---- Runs, in the context of their images
+
+// How the rings of one area are outlined.
+struct KN_AreaOutlining {
+  KN_BufferValues values;
+  KN_BufferZone zone;
+  bool no_clean;  // loops stay in
+};
+
+// Adds the outline of a stretch to the outline image. The run has a free slot to itself.
+// `vertices`, if given, takes those of the stretch.
+void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
+                                 const KN_Stretch& stretch, KN_WorkImage& feature,
+                                 KN_WorkImage& outlines, bool host_numbers,
+                                 std::vector<OvCoord>* vertices = nullptr);
+
+// A run that has succeeded. Its results lie in the slot of its first image until that is renewed.
+using KN_BufferRun = KN_BlockPtr<KN_OverlayRequest>;
+
+// Finishes an image and runs a set-up over it. A run that fails with one of the codes is made once
+// more with an overloaded grid. Throws {3, status}.
+KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
+                                      std::initializer_list<int32_t> retried = {});
+
+// Hands the polygons of a run to a sink. Its slot must be current.
+void KN_Buffer_Write(const KN_BufferOperation& op, KN_OverlayRequest& run,
+                     const KN_BufferWriting& writing, const KN_BufferSink& sink);
+
+// As the operation's parts say, and with 220 when the one feature would be empty.
+KN_BufferWriting KN_Buffer_By_Parts(const KN_BufferOperation& op, KN_AttributeRow** rows = nullptr);
+
+// ---- Sinks
+
+KN_BufferSink KN_Buffer_Stage(const KN_BufferOperation& op, KN_WorkImage& image);
+
+// Adds a buffer to the operation's, without its marked parts. With a source, which is a feature of
+// the zone's input, notes which input feature it comes from.
+void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_Feature* source);

@@ -1,0 +1,50 @@
+#pragma once
+
+// The stretches of one feature on parallel tracks. Each track has a context and an image of the
+// feature of its own, and takes the next stretch until none is left or a track has failed. Tracks
+// ask the host for nothing but whether to go on.
+
+#include "buffer/passes/steps.h"
+
+// Gives the operation tracks if the user's settings or the context ask for them, as many as
+// `for_cores` says, and keeps their logs open.
+class KN_BufferTrackChoice {
+ public:
+  KN_BufferTrackChoice(KN_BufferOperation& op, int32_t (*for_cores)(int32_t cores));
+  ~KN_BufferTrackChoice();
+  KN_BufferTrackChoice(const KN_BufferTrackChoice&) = delete;
+  KN_BufferTrackChoice& operator=(const KN_BufferTrackChoice&) = delete;
+
+ private:
+  int32_t logs_ = 0;
+};
+
+// Adds the outline of a stretch of the feature to the outline image. Both images are the track's.
+using KN_DrawStretch = std::function<void(int32_t track, const KN_Stretch& stretch,
+                                          KN_WorkImage& feature, KN_WorkImage& outlines)>;
+
+// A stretch with a polygon that does not pass is drawn once more, and then taken as it comes.
+struct KN_BandCheck {
+  std::function<bool(int32_t track, const KN_Feature& polygon)> passes;
+  KN_DrawStretch draw_again;
+};
+
+// Draws and dissolves every stretch, on op.tracks tracks: one at least, and no more than stretches.
+// The polygons reach the sink in the order of the stretches, whichever track made them, and
+// only when all have succeeded. Throws the status of the first track that failed.
+void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
+                         const KN_StretchTable& stretches, const KN_DrawStretch& draw,
+                         const KN_BufferSink& sink, const KN_BandCheck* check = nullptr);
+
+// A feature that outlasts the writer that made it, without rows.
+class KN_KeptShape {
+ public:
+  explicit KN_KeptShape(const KN_Feature& feature);
+  KN_Feature feature();  // points into this
+
+  // As KN_Shape_Mirror_X; the parentage goes along.
+  void mirror(double sum);
+
+ private:
+  std::vector<int32_t> shape_, parentage_;
+};

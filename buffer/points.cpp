@@ -1,0 +1,120 @@
+// The buffer of points. The circles of each feature are drawn and dissolved by themselves, so that
+// the last dissolve of a planar buffer meets one area for each.
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "buffer/log.h"
+#include "buffer/passes/steps.h"
+#include "glenvor/buffers.h"
+#include "host/mbr.h"
+#include "host/progress.h"
+#include "host/shape_measures.h"
+
+namespace {
+
+constexpr KN_BufferKind kPoints{"KN_Buffer_Points", KN_FTYPE_POINT, true};
+constexpr KN_BufferZone kWholeDistance{.start = 0, .ratio = 1};
+
+bool load(KN_BufferOperation& op) {
+  return KN_Buffer_Load(op, [&](const KN_Feature& points) {
+    const double distance = KN_Buffer_Own_Values(points, op.values).value_or(op.values).distance;
+    if (std::isfinite(distance)) op.reach = std::max(op.reach, std::abs(distance));
+  });
+}
+
+// All circles are one feature, which has a part for each.
+void draw_circles(KN_BufferOperation& op, KN_ClassImage& points, const KN_BufferValues& values,
+                  KN_AttributeRow** rows, const KN_BufferSink& sink) {
+  const auto request = KN_New_Request(op.context);
+  KN_Request_Setup(*request, KN_Setup::Buffer_Points_Raw, {.images = {&points}});
+  if (const int32_t status =
+          Ovproc_Buffer_Points(request->control, values.distance, values.chord_height))
+    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Write_Buffer_Outlines(*KN_New_Writer(*request, points), op.target, {.rows = rows},
+                           KN_Write_Context_Methods(op.context), sink);
+}
+
+void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& circles,
+                    const KN_Feature& points) {
+  KN_BufferPass pass{kWholeDistance};
+  const KN_BufferValues values =
+      KN_Buffer_Set_Up_Feature(op.graph, op.context, pass, points, op.values);
+  KN_Mbr box = KN_EMPTY_MBR;
+  KN_Mbr_Expand_By_Shape(box, points);
+  std::optional<KN_LentExtent> extent(
+      std::in_place, op.graph, KN_Buffer_Extent_Around(op.context, box, std::abs(values.distance)));
+  circles.renew();
+  KN_Buffer_Load_Feature(image, op.source, points);
+  if (op.to_lines)
+    return draw_circles(op, *image, values, points.rows,
+                        [&](KN_Feature& line) { KN_Buffer_Add(op, line); });
+
+  draw_circles(op, *image, values, nullptr, KN_Buffer_Stage(op, circles));
+  const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);
+  extent.reset();
+  const KN_BufferWriting writing{.one_feature = op.options.multi_part(),
+                                 .if_empty = KN_STATUS_EMPTY_CIRCLE,
+                                 .rows = op.options.planar() ? nullptr : points.rows};
+  KN_Buffer_Write(op, *run, writing, [&](KN_Feature& buffer) {
+    KN_Check(KN_Class_Transform_Feature(&op.output, false, &buffer));
+    KN_Buffer_Keep(op, buffer, nullptr);
+  });
+}
+
+void buffer_each(KN_BufferOperation& op) {
+  KN_WorkImage circles(op.context, kOutlineSlot, op.graph);
+  KN_WorkImage image(op.context, kFeatureSlot, op.graph, KN_FTYPE_POINT);
+  KN_Buffer_Each_Feature(op.loaded, [&](KN_Feature& points) {
+    KN_ClassImage_Poll(*op.loaded.image);
+    KN_Check(KN_Class_Transform_Feature(&op.input, true, &points));
+    try {
+      buffer_feature(op, image, circles, points);
+    } catch (...) {
+      KN_BufferLog_Report_Failure(op.context, points, KN_Exception_Status());
+      throw;
+    }
+    KN_Progress_Steps_Completed(op.context, 1);
+  });
+}
+
+void dissolve_all(KN_BufferOperation& op) {
+  KN_WorkImage all(op.context, kGroupSlot, op.graph);
+  KN_Buffer_Each_Feature(
+      *op.buffers, [&](const KN_Feature& buffer) { all.add(op.buffers->description, buffer); });
+  const KN_BufferRun run = KN_Buffer_Dissolve_Image(all, KN_Setup::Buffer_Final_Dissolve);
+  KN_Buffer_Write(op, *run, KN_Buffer_By_Parts(op),
+                  [&](KN_Feature& buffer) { KN_Buffer_Add(op, buffer); });
+}
+
+void buffer_points(KN_BufferOperation& op) {
+  if (!load(op)) return;
+  KN_Buffer_Fit_Graph(op, 0);
+  KN_Progress_Add_Sequences(op.context, &op.graph, 1);
+  KN_Progress_Start_Sequence(op.context);
+  KN_Progress_Set_Steps(op.context, &op.graph, op.loaded.features);
+  buffer_each(op);
+  if (op.to_lines) return;
+  op.options.planar() ? dissolve_all(op) : KN_Buffer_Add_All(op);
+}
+
+}  // namespace
+
+KN_Status KN_Buffer_Points(const KN_Mbr* area, KN_Class* input, KN_Class* output, double distance,
+                           double chord_height, KN_OPTION planarity, KN_OPTION parts,
+                           KN_OPTION integrate) {
+  const KN_BufferCall call{
+      area, input, output, {distance, chord_height}, {planarity, parts, integrate}};
+  return KN_Buffer_Run(kPoints, call, buffer_points);
+}
+
+KN_Status KN_Buffer_Points_Geodesic(const KN_Mbr* area, KN_Class* input, KN_Class* output,
+                                    double distance, double chord_height, double semi_major_axis,
+                                    double flattening, double central_meridian, KN_OPTION planarity,
+                                    KN_OPTION parts, KN_OPTION integrate) {
+  const KN_BufferEllipsoid ellipsoid{semi_major_axis, flattening, central_meridian};
+  const KN_BufferCall call{
+      area, input, output, {distance, chord_height}, {planarity, parts, integrate}, ellipsoid};
+  return KN_Buffer_Run(kPoints, call, buffer_points);
+}

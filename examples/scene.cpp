@@ -1,0 +1,180 @@
+#include "scene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <sstream>
+#include <stdexcept>
+
+namespace example {
+
+namespace {
+
+struct Reason {
+  KN_Status status;
+  const char* words;
+};
+
+// What a user's input can cause.
+constexpr Reason kReasons[] = {
+    {{KN_KIND_ENGINE, KN_STATUS_MALFORMED_INPUT},
+     "a shape is unsound, as a ring that is not closed"},
+    {{KN_KIND_ENGINE, KN_STATUS_RELATION_OPTION}, "there is no such relation between these shapes"},
+    {{KN_KIND_ENGINE, KN_STATUS_NOT_AREAS}, "polygons are needed here"},
+    {{KN_KIND_ENGINE, KN_STATUS_NOT_LINES}, "lines are needed here"},
+    {{KN_KIND_ENGINE, KN_STATUS_NOT_POINTS}, "points are needed here"},
+    {{KN_KIND_ENGINE, KN_STATUS_OVERLAY_TYPE}, "there is no such overlay of these shapes"},
+    {{KN_KIND_ENGINE, KN_STATUS_RADIUS}, "the distance is 0"},
+    {{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE}, "the tolerance exceeds a fifth of the extent"},
+    {{KN_KIND_PROCESSOR, OV_X_OUT_OF_RANGE}, "an x coordinate lies off the grid"},
+    {{KN_KIND_PROCESSOR, OV_Y_OUT_OF_RANGE}, "a y coordinate lies off the grid"},
+    {{KN_KIND_PROCESSOR, OV_CRACK_OVERFLOW}, "too many segments meet in one place"},
+};
+
+int32_t class_type(const Shape& shape) {
+  if (shape.geometry == Geometry::polygon) return kAreas;
+  return shape.geometry == Geometry::polyline ? kLines : kPoints;
+}
+
+std::string source_lines(const Feature& feature, const std::string& layer) {
+  std::string lines;
+  for (const Row& row : feature.rows) {
+    for (const Attribute& attribute : row) {
+      if (attribute.name != layer) continue;
+      if (!lines.empty()) lines += ',';
+      lines += std::to_string(std::get<int32_t>(attribute.value));
+    }
+  }
+  return lines.empty() ? "0" : lines;
+}
+
+}  // namespace
+
+void check(KN_Status status) {
+  if (status.ok()) return;
+  const Reason* reason = std::ranges::find(kReasons, status, &Reason::status);
+  std::ostringstream text;
+  text << (reason != std::end(kReasons) ? reason->words : "the engine failed") << " (status "
+       << status.kind << '/' << status.code << ')';
+  throw std::runtime_error(text.str());
+}
+
+double number(const std::string& text) {
+  std::istringstream stream(text);
+  double value;
+  if (!(stream >> value) || !stream.eof()) throw std::runtime_error(text + " is no number");
+  return value;
+}
+
+std::string sample(const std::string& name) {
+  return std::filesystem::path(__FILE__).parent_path() / "data" / name;
+}
+
+std::map<int32_t, Shape> read_shapes(const std::string& file) {
+  std::ifstream stream(file);
+  if (!stream) throw std::runtime_error(file + " cannot be read");
+  std::map<int32_t, Shape> shapes;
+  std::string text;
+  for (int32_t line = 1; std::getline(stream, text); ++line) {
+    if (text.find_first_not_of(" \t\r") == std::string::npos) continue;
+    try {
+      shapes[line] = read_well_known_text(text);
+      if (class_type(shapes[line]) != class_type(shapes.begin()->second))
+        throw std::invalid_argument("another kind of shape than the first");
+    } catch (const std::invalid_argument& refusal) {
+      throw std::runtime_error(file + ", line " + std::to_string(line) + ": " + refusal.what());
+    }
+  }
+  if (shapes.empty()) throw std::runtime_error(file + " holds no shape");
+  return shapes;
+}
+
+KN_GraphParams grid_for(const KN_Mbr& extent) {
+  KN_GraphParams params{};
+  params.extent = extent;
+  const KN_OPTION precision = KN_OPTION_PRECISION_DOUBLE;
+  check(KN_GetFenwoldConvParamsFromExtents(precision, &extent, 0, 1, 0, 1, &params.xy_scale,
+                                           &params.x_origin, &params.y_origin, &params.z_scale,
+                                           &params.z_origin, &params.m_scale, &params.m_origin));
+  check(KN_Mbr_Get_Minimum_Tolerance(&extent, precision, &params.xy_tolerance));
+  return params;
+}
+
+Scene::~Scene() {
+  if (context) KN_Context_Close(context);
+}
+
+Layer& Scene::read(const std::string& name, const std::string& file) {
+  const std::map<int32_t, Shape> shapes = read_shapes(file);
+  Layer& layer = add(name, class_type(shapes.begin()->second));
+  for (const auto& [line, shape] : shapes) {
+    layer.data.last_id = line - 1;
+    layer.data.add(shape, {{{name, line}}});
+  }
+  return layer;
+}
+
+Layer& Scene::add(const std::string& name, int32_t type) {
+  layers_.push_back({host.add_class(name, type)});
+  return layers_.back();
+}
+
+KN_Mbr Scene::extent(double margin) const {
+  KN_Mbr all{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+  for (const Layer& layer : layers_) {
+    for (const auto& [id, feature] : layer.data.features) {
+      const KN_Mbr box = shape_box(feature.shape.data());
+      all = {std::min(all.xmin, box.xmin), std::min(all.ymin, box.ymin),
+             std::max(all.xmax, box.xmax), std::max(all.ymax, box.ymax)};
+    }
+  }
+  // A single point or a level line must have some room too.
+  if (margin == 0 && (all.xmin == all.xmax || all.ymin == all.ymax)) margin = 1;
+  return {all.xmin - margin, all.ymin - margin, all.xmax + margin, all.ymax + margin};
+}
+
+void Scene::open(const KN_GraphParams& params) {
+  host.params = params;
+  check(host.open_context(&context));
+  check(KN_Graph_Open(context, host.name, &graph));
+  for (Layer& layer : layers_) check(KN_Class_Open(graph, layer.data.name, &layer.opened));
+}
+
+void print(const Layer& layer, const std::vector<std::string>& sources) {
+  for (const auto& [id, feature] : layer.data.features) {
+    std::cout << write_well_known_text(read_shape(feature.shape.data()));
+    for (const std::string& source : sources) std::cout << '\t' << source_lines(feature, source);
+    std::cout << '\n';
+  }
+}
+
+int run(int count, char** arguments, const Command& command,
+        const std::function<void(const Arguments&)>& body) {
+  const Arguments given = count > 1 ? Arguments(arguments + 1, arguments + count) : command.samples;
+  const std::size_t needed = command.samples.size();
+  if (given.size() < needed || given.size() > needed + command.optional) {
+    std::cerr << "Usage: " << command.usage << '\n';
+    return 2;
+  }
+  try {
+    check(KN_Engine_Start());
+    body(given);
+    check(KN_Engine_Stop());
+    return 0;
+  } catch (const std::exception& failure) {
+    std::cerr << failure.what() << '\n';
+    KN_Engine_Stop();
+    return 1;
+  }
+}
+
+KN_OPTION choose(const std::string& name, const std::map<std::string, KN_OPTION>& options) {
+  if (options.contains(name)) return options.at(name);
+  std::string text = name + " is none of:";
+  for (const auto& [known, option] : options) text.append(" ").append(known);
+  throw std::runtime_error(text);
+}
+
+}  // namespace example

@@ -1,0 +1,87 @@
+#include "exchange/coverage/labels.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "exchange/coverage/failure.h"
+#include "exchange/coverage/sink.h"
+#include "exchange/coverage/sources.h"
+
+namespace {
+
+constexpr std::size_t kMostLabels = 100;  // of a centroid
+
+// What the polygon parentage says of a label.
+constexpr std::size_t kLabel = 0, kPolygon = 2;
+
+// The labels of the run's output, and what they are entered in.
+struct OutputLabels {
+  Coverage coverage;
+  CoverageFile<CoverageLabel> file;
+  CoverageFile<CoverageCentroid> centroids;
+  std::vector<ParentageRecord> parentage;
+  std::vector<std::pair<int32_t, CoverageLabel>> labels;
+
+  explicit OutputLabels(const std::string& path) {
+    auto records = ParentageFile::read(path, CoverageParentage::polygons);
+    KN_Coverage_Require(records.has_value(), OV_COVERAGE_PARENTAGE_OPEN);
+    parentage = std::move(*records);
+    const auto keep = [&](int32_t number, const CoverageLabel& label) {
+      labels.emplace_back(number, label);
+    };
+    KN_Coverage_Require(coverage.open(path) && file.open(coverage) && file.each(keep),
+                        OV_COVERAGE_LABELS);
+    KN_Coverage_Require(centroids.open(coverage), OV_COVERAGE_CENTROIDS);
+  }
+
+  void rewrite(int32_t number, const CoverageLabel& label) {
+    KN_Coverage_Require(file.write(number, label), OV_COVERAGE_LABEL_WRITE);
+    CoverageCentroid centroid;
+    if (!centroids.read(label.polygon, centroid) || centroid.labels.size() >= kMostLabels) return;
+    centroid.labels.push_back(number);
+    KN_Coverage_Require(centroids.write(label.polygon, centroid), OV_COVERAGE_CENTROID_WRITE);
+  }
+
+  void commit() { KN_Coverage_Require(coverage.commit(), OV_COVERAGE_CLOSE); }
+};
+
+}  // namespace
+
+// A label was written with its place among the source's labels as its identifier. One on a boundary
+// has parentage but was not written.
+void KN_Coverage_Transfer_Labels(OvWorkArea& work) {
+  constexpr int32_t kPointLayer = 1;  // behind that of the lines
+  std::vector<int64_t> ids;
+  KN_Coverage_Each_Label(work, kPointLayer, [&](int32_t, const CoverageLabel& label) {
+    ids.push_back(label.user_id);
+  });
+
+  OutputLabels out(work.params->output_root);
+  const auto label_of = [](const ParentageRecord& record) { return record[kLabel]; };
+  for (const auto& [number, label] : out.labels) {
+    const int64_t place = label.user_id;
+    const auto record = std::ranges::lower_bound(out.parentage, place, {}, label_of);
+    if (record == out.parentage.end() || label_of(*record) != place) continue;
+    KN_Coverage_Require(place >= 1 && place <= std::ssize(ids), OV_COVERAGE_NO_LABEL);
+    const int32_t polygon = (*record)[kPolygon] + KN_Coverage_Polygon_Shift(*work.params);
+    out.rewrite(number, {ids[place - 1], polygon, label.at});
+  }
+  out.commit();
+}
+
+void KN_Coverage_Transfer_Labels_By_Id(OvWorkArea& work) {
+  OutputLabels out(work.params->output_root);
+  CoverageTable table;
+  KN_Coverage_Open_Table(table, out.coverage, CoverageTableKind::polygon,
+                         OV_COVERAGE_POLYGON_TABLE);
+  CoverageRow row;
+  for (const auto& [number, label] : out.labels) {
+    KN_Coverage_Require(number <= std::ssize(out.parentage), OV_COVERAGE_PARENTAGE_READ);
+    const int32_t polygon = out.parentage[number - 1][kPolygon];
+    KN_Coverage_Require(table.read(polygon, row), OV_COVERAGE_ROW_READ);
+    const int64_t* id = std::get_if<int64_t>(&row[table.id_item()]);
+    KN_Coverage_Require(id, OV_COVERAGE_ROW_VALUE);
+    out.rewrite(number, {*id, polygon, label.at});
+  }
+  out.commit();
+}

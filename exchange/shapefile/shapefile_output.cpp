@@ -1,0 +1,148 @@
+#include "exchange/shapefile/shapefile_output.h"
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <memory>
+
+#include "ovproc/output/point_writers.h"
+#include "platform/shapefile.h"
+
+struct KN_ShapefileOutput {
+  struct File {
+    ShapefileWriter writer;
+    ShapefileShape shape;
+    int32_t last_id = 0;
+  };
+  File polygons, lines, points;
+};
+
+namespace {
+
+using File = KN_ShapefileOutput::File;
+
+constexpr ShapefileColumn kId{"ID", 7, 0};
+constexpr ShapefileColumn kPolygonColumns[] = {kId, {"Area", 10, 3}};
+constexpr ShapefileColumn kLineColumns[] = {kId, {"Length", 10, 3}};
+constexpr ShapefileColumn kPointColumns[] = {kId};
+
+// Larger areas are written as 1, larger lengths in units of this.
+constexpr double kLargestMeasure = 1000000;
+
+KN_ShapefileOutput& output_of(OvWorkArea& work) {
+  if (!work.shapefiles) work.shapefiles = std::make_shared<KN_ShapefileOutput>();
+  return *work.shapefiles;
+}
+
+// The points of layers are read a second time as they are written, and would be gone by then.
+bool is_still_to_be_read(const OvParamBlock& params, const std::string& name) {
+  if (params.has_labels() || ov_output_vertex_points(params)) return false;
+  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
+    std::error_code missing;
+    return layer.type == OvKind::point &&
+           std::filesystem::equivalent(layer.source, name + ".shp", missing);
+  });
+}
+
+void add_vertex(const OvWorkArea& work, ShapefileShape& shape, const OvPoint& at) {
+  shape.x.push_back(ov_coord_x_from_grid(work.frame.mapping, at.x));
+  shape.y.push_back(ov_coord_y_from_grid(work.frame.mapping, at.y));
+}
+
+void add_to_part(const OvWorkArea& work, ShapefileShape& shape, bool new_part, const OvPoint& at) {
+  if (new_part || shape.part_starts.empty()) shape.part_starts.push_back(shape.points());
+  add_vertex(work, shape, at);
+}
+
+// Over all segments of all parts, each given by the point at which it ends.
+template <class Measure>
+double sum_over_segments(const ShapefileShape& shape, Measure measure) {
+  double sum = 0;
+  for (std::size_t part = 0; part < shape.part_starts.size(); ++part)
+    for (int32_t i = shape.part_starts[part] + 1; i < shape.part_end(part); ++i) sum += measure(i);
+  return sum;
+}
+
+// Seen from the first point: products of whole map coordinates would swallow the decimals.
+double KN_Shapefile_Polygon_Area(const ShapefileShape& shape) {
+  const auto &x = shape.x, &y = shape.y;
+  const auto cross = [&](int32_t i) {
+    return (x[i - 1] - x[0]) * (y[i] - y[0]) - (x[i] - x[0]) * (y[i - 1] - y[0]);
+  };
+  return std::fabs(sum_over_segments(shape, cross)) / 2;
+}
+
+double KN_Shapefile_Line_Length(const ShapefileShape& shape) {
+  const auto &x = shape.x, &y = shape.y;
+  return sum_over_segments(shape,
+                           [&](int32_t i) { return std::hypot(x[i] - x[i - 1], y[i] - y[i - 1]); });
+}
+
+template <class... Measure>
+int32_t write_shape(File& file, Measure... measure) {
+  const int32_t status = file.writer.write(file.shape, {double(++file.last_id), measure...});
+  file.shape.clear();
+  return status;
+}
+
+}  // namespace
+
+int32_t KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name) {
+  return output_of(work).polygons.writer.create(name, ShapefileType::polygon, kPolygonColumns);
+}
+
+int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name) {
+  return output_of(work).lines.writer.create(name, ShapefileType::polyline, kLineColumns);
+}
+
+int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint) {
+  if (is_still_to_be_read(*work.params, name)) return OV_SHAPEFILE_OPEN;
+  const ShapefileType type = multipoint ? ShapefileType::multipoint : ShapefileType::point;
+  return output_of(work).points.writer.create(name, type, kPointColumns);
+}
+
+void KN_Shapefile_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
+  add_to_part(work, work.shapefiles->polygons.shape, new_ring, at);
+}
+
+void KN_Shapefile_Line_Add_Vertex(OvWorkArea& work, bool new_part, const OvPoint& at) {
+  add_to_part(work, work.shapefiles->lines.shape, new_part, at);
+}
+
+void KN_Shapefile_Point_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
+  add_vertex(work, work.shapefiles->points.shape, at);
+}
+
+int32_t KN_Shapefile_Write_Polygon(OvWorkArea& work) {
+  File& file = work.shapefiles->polygons;
+  const double area = KN_Shapefile_Polygon_Area(file.shape);
+  return write_shape(file, area > kLargestMeasure ? 1 : area);
+}
+
+int32_t KN_Shapefile_Write_Line(OvWorkArea& work) {
+  File& file = work.shapefiles->lines;
+  const double length = KN_Shapefile_Line_Length(file.shape);
+  return write_shape(file, length > kLargestMeasure ? length / kLargestMeasure : length);
+}
+
+int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
+  File& file = work.shapefiles->points;
+  if (file.writer.type() == ShapefileType::multipoint) return write_shape(file);
+  const double id = ++file.last_id;
+  ShapefileShape point;
+  for (int32_t i = 0; i < file.shape.points(); ++i) {
+    point.x = {file.shape.x[i]};
+    point.y = {file.shape.y[i]};
+    if (const int32_t status = file.writer.write(point, {id})) return status;
+  }
+  file.shape.clear();
+  return 0;
+}
+
+int32_t KN_Shapefile_Close_Output(OvWorkArea& work) {
+  const std::shared_ptr<KN_ShapefileOutput> output = std::move(work.shapefiles);
+  if (!output) return 0;
+  for (File* file : {&output->lines, &output->polygons, &output->points})
+    if (const int32_t status = file->writer.close()) return status;
+  return 0;
+}

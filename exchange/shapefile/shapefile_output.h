@@ -1,0 +1,29 @@
+#pragma once
+
+// Results into shapefiles: of polygons, of lines and of points, one of each at a time. Vertices
+// gather in a working shape until it is written, as the record with the next "ID", from 1.
+//
+// The files belong to the run and are closed with it at the latest. Names are without ".shp".
+// Answers are 0 or a status: 7 or 28 for a file that cannot be made, 30 for a value that does not
+// fit its column, 31 for a write that fails.
+
+#include "ovproc/base/work_area.h"
+
+int32_t KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name);
+int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name);
+
+// 7 too in place of a source whose points the run has yet to copy.
+int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint);
+
+// The first vertex of a shape begins a part in any case.
+void KN_Shapefile_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at);
+void KN_Shapefile_Line_Add_Vertex(OvWorkArea& work, bool new_part, const OvPoint& at);
+void KN_Shapefile_Point_Add_Vertex(OvWorkArea& work, const OvPoint& at);
+
+int32_t KN_Shapefile_Write_Polygon(OvWorkArea& work);
+int32_t KN_Shapefile_Write_Line(OvWorkArea& work);
+
+// A file of single points gets a record for each point, all with one "ID".
+int32_t KN_Shapefile_Write_Point(OvWorkArea& work);
+
+int32_t KN_Shapefile_Close_Output(OvWorkArea& work);

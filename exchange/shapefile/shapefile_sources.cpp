@@ -1,0 +1,188 @@
+#include "exchange/shapefile/shapefile_sources.h"
+
+#include <algorithm>
+#include <string>
+
+#include "exchange/segment.h"
+#include "ovproc/base/coords.h"
+#include "ovproc/input/line_segments.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/input/ring_segments.h"
+#include "ovproc/output/layer_points.h"
+#include "platform/shapefile.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr int32_t kMostRecords = 0xFFFFFFF, kMostParts = 0xFFFFFFF;
+
+std::string name_of(const OvLayer& layer) {
+  OvSource source;
+  ov_input_parse_source(layer.source, source);
+  return source.name;
+}
+
+// The walk over a layer's shapes. `record` holds the number and the points of the current one.
+class Shapes {
+ public:
+  Shapes(OvWorkArea& work, int32_t layer)
+      : record(KN_Input_File_Record(work, layer)), file_(name_of(work.params->layers[layer])) {}
+
+  int32_t check_file() const {
+    if (!file_.is_open()) return OV_SHAPEFILE_OPEN;
+    return file_.records() > kMostRecords ? OV_SHAPEFILE_RECORDS : 0;
+  }
+
+  int32_t begin_input() const {
+    if (file_.is_open() && ov_logging(record.work))
+      KN_Log_Print_Both("  Shape type: %d\n", static_cast<int32_t>(type()));
+    return check_file();
+  }
+
+  template <class Take>
+  int32_t each_shape(Take take) {
+    for (record.feature = 1; record.feature <= file_.records(); ++record.feature) {
+      if (!file_.read(record.feature - 1, shape_, box_)) return OV_SHAPEFILE_READ;
+      if (shape_.part_starts.size() > kMostParts) return OV_SHAPEFILE_PARTS;
+      record.coords.resize(shape_.points());
+      std::ranges::transform(shape_.x, shape_.y, record.coords.begin(), [](double x, double y) {
+        return OvCoord{x, y};
+      });
+      ov_input_convert_vertices(record);
+      if (const int32_t status = take()) return status;
+    }
+    return 0;
+  }
+
+  // `take` gets a part's first point and the one behind its last.
+  template <class Take>
+  int32_t each_part(Take take) const {
+    for (std::size_t part = 0; part < shape_.part_starts.size(); ++part)
+      if (const int32_t status = take(shape_.part_starts[part], shape_.part_end(part)))
+        return status;
+    return 0;
+  }
+
+  ShapefileType type() const { return file_.type(); }
+  int32_t count() const { return file_.records(); }
+  bool is_filtered_out() const {
+    return record.work.params->filtering && !ov_input_box_in_window(record.work, box_);
+  }
+
+  OvFeatureRecord record;
+
+ private:
+  ShapefileReader file_;
+  ShapefileShape shape_;
+  KN_Mbr box_{};
+};
+
+// A file of another type than polygons passes as long as it yields no segment.
+int32_t refuse_segments(const OvFeatureRecord& record, int32_t first, int32_t end) {
+  for (int32_t i = first; i < end; ++i) {
+    if (const int32_t status = ov_coord_check_range(record.work.frame, record.points[i]))
+      return status;
+    if (record.points[i] != record.points[first]) return OV_SHAPEFILE_TYPE;
+  }
+  return 0;
+}
+
+// Lines and points lie in feature 1 of their layer, which covers the plane, unless the run takes
+// them as features of their own.
+const OvClassList* sides_of(const OvParamBlock& params, const OvKeyList& plane) {
+  return params.code_is(OV_OP_INTEGRATE) || params.selects_by_features() ? nullptr : &plane.list;
+}
+
+OvSides line_sides(const OvFeatureRecord& record, const OvKeyList& feature,
+                   const OvKeyList& plane) {
+  const OvParamBlock& params = *record.work.params;
+  OvSides sides = ov_input_line_sides(record, feature);
+  sides.left = sides.right = sides_of(params, plane);
+  sides.sequence_fixed = false;
+  if (params.overlays_line_features()) sides.left_mask = sides.right_mask = 0;
+  if (KN_Input_Names_Lines(params)) sides.self = &feature.list;
+  return sides;
+}
+
+}  // namespace
+
+int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
+  const ShapefileReader file(name);
+  extent = file.extent();
+  return file.is_open() ? 0 : OV_SHAPEFILE_OPEN;
+}
+
+int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
+  Shapes shapes(work, layer);
+  if (const int32_t status = shapes.begin_input()) return status;
+  const bool of_lines = shapes.type() == ShapefileType::polyline;
+  const bool of_polygons =
+      shapes.type() == ShapefileType::polygon || shapes.type() == ShapefileType::polygon_z;
+  if (of_lines && !work.params->code_is(OV_OP_POLYGONIZE)) return OV_SOURCE_TEXT;
+  work.params->layers[layer].features = shapes.count();
+  // The keys beside a line stand for the plane around it, and the sweep must not count them as
+  // areas.
+  if (of_lines) work.params->layers[layer].outside_mode = 0;
+
+  OvFeatureRecord& record = shapes.record;
+  const OvKeyList plane(ov_make_key(work.pools, 1, 1));
+  const OvSides fence{.left_mask = ov_layer_bit(1),
+                      .right_mask = ov_layer_bit(1),
+                      .left = &plane.list,
+                      .right = &plane.list};
+  return shapes.each_shape([&]() -> int32_t {
+    if (shapes.is_filtered_out()) return 0;
+    const OvKeyList feature(ov_input_feature_key(record));
+    OvRingValues values{.sides = of_lines ? fence
+                                          : OvSides{.right_mask = ov_layer_bit(record.layer),
+                                                    .right = &feature.list},
+                        .weight = ov_input_vertex_weight(record),
+                        .rank = ov_input_vertex_rank(record)};
+    values.sides.sequence_fixed = true;
+    if (KN_Input_Names_Outlines(*work.params)) values.sides.self = &feature.list;
+    return shapes.each_part([&](int32_t first, int32_t end) {
+      return of_lines || of_polygons ? ov_input_add_ring(record, first, end, values)
+                                     : refuse_segments(record, first, end);
+    });
+  });
+}
+
+int32_t KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer) {
+  Shapes shapes(work, layer);
+  if (const int32_t status = shapes.begin_input()) return status;
+  const OvParamBlock& params = *work.params;
+  OvFeatureRecord& record = shapes.record;
+  const OvKeyList plane(ov_make_key(work.pools, record.layer, 1));
+  return shapes.each_shape([&] {
+    const OvKeyList feature(ov_input_feature_key(record));
+    OvLineValues values{.sides = line_sides(record, feature, plane),
+                        .inner = ov_input_line_vertex(record),
+                        .window = params.filtering ? &params.window : nullptr};
+    return shapes.each_part([&](int32_t first, int32_t end) {
+      if (first >= end) return 0;
+      values.end = values.inner;
+      if (record.points[first] != record.points[end - 1]) values.end.key = -values.inner.key;
+      values.start = values.end;
+      return ov_input_add_line(record, first, end - 1, values);
+    });
+  });
+}
+
+int32_t KN_Input_Read_Shapefile_Points(OvWorkArea& work, int32_t layer) {
+  Shapes shapes(work, layer);
+  if (const int32_t status = shapes.begin_input()) return status;
+  const OvKeyList plane(ov_make_key(work.pools, shapes.record.layer, 1));
+  return shapes.each_shape(
+      [&] { return KN_Input_Add_Points(shapes.record, sides_of(*work.params, plane)); });
+}
+
+int32_t ov_output_load_points_shapefile(OvWorkArea& work, int32_t layer) {
+  Shapes shapes(work, layer);
+  if (const int32_t status = shapes.check_file()) return status;
+  const OvFeatureRecord& record = shapes.record;
+  return shapes.each_shape([&] {
+    for (const OvPoint& at : record.points)
+      ov_output_add_layer_point(work, record.layer, record.feature, at, nullptr);
+    return 0;
+  });
+}

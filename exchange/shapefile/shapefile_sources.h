@@ -1,0 +1,22 @@
+#pragma once
+
+// Layers from shapefiles. A feature's number is that of its record, from 1; Z, M and the attribute
+// table are not read. Each call opens the file and closes it again.
+//
+// All answer 0 or a status: 7 for a file that cannot be opened, 32 for a record that cannot be
+// read, 8 and 13 for too many records or parts, 243 or 244.
+
+#include "ovproc/base/work_area.h"
+
+// The name is without ".shp". A file without records has KN_EMPTY_MBR.
+int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent);
+
+// These take a layer's index. Areas come from files of polygons, else 10; where polygons are built
+// from lines also from files of lines, else 110.
+int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer);
+int32_t KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer);
+
+// Every vertex of any kind of shape is a point. The first puts them into the store, the second
+// hands the same points in the same order to the point output.
+int32_t KN_Input_Read_Shapefile_Points(OvWorkArea& work, int32_t layer);
+int32_t ov_output_load_points_shapefile(OvWorkArea& work, int32_t layer);

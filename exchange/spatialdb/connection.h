@@ -1,0 +1,56 @@
+#pragma once
+
+// A run's connection to its spatial database. It lasts from the start of the run to its end,
+// however that comes; rows that are not committed by then are rolled back. Messages go to standard
+// output, and hold no value of the connection file.
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "exchange/spatialdb/graph_tables.h"
+#include "ovproc/base/work_area.h"
+#include "platform/spatial_database.h"
+
+struct KN_SpatialDbState {
+  std::unique_ptr<SpatialDatabase> database;
+
+  // Of the output that is open. Rows of a family that has no layer go nowhere.
+  OvKind kind = OvKind::none;
+  KN_GraphsRow graph;
+  std::optional<DatabaseLayer> polygons, lines, points;
+
+  std::vector<std::vector<OvPoint>> rings;  // of the polygon being written
+  DatabasePath line;                        // being written, with its chain
+  OvArc chain;
+  int32_t chain_vertices = 0;
+};
+
+using KN_SpatialDbConnection = DatabaseLogin;
+
+// 0, 105 for a file that cannot be read, or 106 for a line that is not a keyword and its value.
+int32_t KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection);
+
+// Does nothing unless the run writes to a database. Creates the two graph tables where they are
+// missing. 0, 92, 98, 105 or 106.
+int32_t KN_SpatialDb_Connect(OvWorkArea& work);
+void KN_SpatialDb_Disconnect(OvWorkArea& work);
+
+void KN_SpatialDb_Report_Error(const DatabaseError& error);
+
+// Says that the run gives its database up, with the error where there is one, and disconnects.
+void KN_SpatialDb_Abort(OvWorkArea& work, const DatabaseError* error = nullptr);
+
+// Takes a step that talks to the server; 0, or `failure` after the error has been reported and the
+// database given up.
+template <class Step>
+int32_t KN_SpatialDb_Attempt(OvWorkArea& work, int32_t failure, Step&& step) {
+  try {
+    step(*work.database->database);
+    return 0;
+  } catch (const DatabaseError& error) {
+    KN_SpatialDb_Report_Error(error);
+    KN_SpatialDb_Abort(work);
+    return failure;
+  }
+}

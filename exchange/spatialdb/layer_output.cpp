@@ -1,0 +1,248 @@
+#include "exchange/spatialdb/layer_output.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <string>
+
+#include "exchange/spatialdb/connection.h"
+#include "exchange/spatialdb/simple_rings.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr int32_t kChainVertices = 499;
+
+struct Family {
+  std::optional<DatabaseLayer> KN_SpatialDbState::*slot;
+  const char* column;
+  DatabaseGeometry geometry;
+  int32_t open_failure, row_failure, close_failure;
+};
+
+constexpr Family kPolygons{&KN_SpatialDbState::polygons, "Polygon",
+                           DatabaseGeometry::polygons,   OV_POLYGON_LAYER_OPEN,
+                           OV_POLYGON_LAYER_ROW,         OV_POLYGON_LAYER_CLOSE};
+constexpr Family kLines{&KN_SpatialDbState::lines, "Arc",
+                        DatabaseGeometry::line,    OV_LINE_LAYER_OPEN,
+                        OV_LINE_LAYER_ROW,         OV_LINE_LAYER_CLOSE};
+constexpr Family kPoints{&KN_SpatialDbState::points, "Point",
+                         DatabaseGeometry::point,    OV_POINT_LAYER_OPEN,
+                         OV_POINT_LAYER_ROW,         OV_POINT_LAYER_CLOSE};
+
+// What a feature type of the request makes of a kind of result.
+struct LayerRule {
+  OvKind result;
+  int32_t output_type;
+  const char* feature_type;  // in "Graph_Classes" and in the layer's name
+  const Family& family;
+};
+
+constexpr LayerRule kLayerRules[] = {
+    {OvKind::area, KN_OUTPUT_REGION, "region", kPolygons},
+    {OvKind::area, KN_OUTPUT_POLY, "mxregion", kPolygons},
+    {OvKind::area, KN_OUTPUT_ARC, "arc", kLines},
+    {OvKind::area, KN_OUTPUT_ROUTE, "route", kLines},
+    {OvKind::line, KN_OUTPUT_ROUTE, "route", kLines},
+    {OvKind::line, KN_OUTPUT_LINE, "route", kLines},
+    {OvKind::point, KN_OUTPUT_POINT, "topo", kPoints},
+};
+
+// Null where it makes no layer.
+const LayerRule* rule_for(OvKind result, int32_t output_type) {
+  for (const LayerRule& rule : kLayerRules)
+    if (rule.result == result && rule.output_type == output_type) return &rule;
+  return nullptr;
+}
+
+// Only areas look at the third.
+std::span<const int32_t> output_types(const OvWorkArea& work) {
+  const std::span<const int32_t> all = work.params->request.FeatureType;
+  return work.database->kind == OvKind::area ? all : all.first(2);
+}
+
+void say_if_nodes(int32_t output_type) {
+  if (output_type == KN_OUTPUT_NODE) KN_Log_Print(stdout, "  Not implemented\n");
+}
+
+// --- Opening and closing ---
+
+int32_t KN_SpatialDb_Free_Layer(OvWorkArea& work, const Family& family, int32_t failure) {
+  std::optional<DatabaseLayer>& layer = (*work.database).*family.slot;
+  if (!layer) return 0;
+  return KN_SpatialDb_Attempt(work, failure, [&](SpatialDatabase& database) {
+    database.finish_layer(*layer);
+    layer.reset();
+  });
+}
+
+std::string KN_SpatialDb_Make_Layer_Name(const KN_GraphClassesRow& row) {
+  return row.dataset + '_' + row.graph + '_' + row.feature_type + '_' + row.name;
+}
+
+// Of two layers of one family the later takes all rows.
+int32_t KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const char* name) {
+  KN_SpatialDbState& state = *work.database;
+  const Family& family = rule.family;
+  const KN_GraphClassesRow row{state.graph.dataset, state.graph.graph, rule.feature_type, name};
+  const DatabaseLayer layer{KN_SpatialDb_Make_Layer_Name(row), family.column, family.geometry};
+  // Cut short, it could be the name of another layer, which would then be deleted.
+  if (layer.table.size() > kDatabaseNameBytes) {
+    KN_SpatialDb_Abort(work);
+    return family.open_failure;
+  }
+  if (const int32_t status = KN_SpatialDb_Free_Layer(work, family, family.open_failure))
+    return status;
+  return KN_SpatialDb_Attempt(work, family.open_failure, [&](SpatialDatabase& database) {
+    KN_SpatialDb_Put_Graph_Class_Row(database, row);
+    database.create_layer(layer);
+    state.*family.slot = layer;
+  });
+}
+
+int32_t create_layers(OvWorkArea& work) {
+  const OvKind kind = work.database->kind;
+  const std::span<const int32_t> types = output_types(work);
+  for (std::size_t k = 0; k < types.size(); ++k) {
+    say_if_nodes(types[k]);
+    if (const LayerRule* rule = rule_for(kind, types[k])) {
+      const char* name = work.params->request.OutputName[k];
+      if (const int32_t status = KN_SpatialDb_Create_Layer(work, *rule, name)) return status;
+    } else if (types[k] != KN_OUTPUT_NODE && types[k] != KN_OUTPUT_NONE && kind != OvKind::point) {
+      return OV_OUTPUT_TYPE;
+    }
+  }
+  return 0;
+}
+
+int32_t change_transaction(OvWorkArea& work, const char* message, void (SpatialDatabase::*change)(),
+                           int32_t failure) {
+  KN_Log_Print(stdout, "%s\n", message);
+  try {
+    (*work.database->database.*change)();
+    return 0;
+  } catch (const DatabaseError& error) {
+    KN_SpatialDb_Abort(work, &error);
+    return failure;
+  }
+}
+
+int32_t open_output(OvWorkArea& work, OvKind kind) {
+  if (!work.database) return OV_DATABASE;
+  work.database->kind = kind;
+  KN_GraphsRow& graph = work.database->graph = KN_SpatialDb_Init_Graph_Row(*work.params);
+  const auto put_row = [&](SpatialDatabase& database) {
+    KN_SpatialDb_Put_Graph_Row(database, graph);
+  };
+  if (const int32_t status = KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_READ, put_row)) return status;
+  KN_SpatialDb_Extend_Graph_Extent(work, graph);
+  const int32_t no_units = KN_SpatialDb_Compute_Units(graph);
+  if (no_units && kind != OvKind::point) return no_units;
+  if (const int32_t status = create_layers(work)) return status;
+  return change_transaction(work, "Starting transaction", &SpatialDatabase::start_transaction,
+                            OV_TRANSACTION_START);
+}
+
+// --- Rows ---
+
+DatabasePoint world_point(const OvWorkArea& work, const OvPoint& at) {
+  const OvCoordConversion& c = work.frame.mapping;
+  return {ov_coord_x_from_grid(c, at.x), ov_coord_y_from_grid(c, at.y)};
+}
+
+int32_t add_row(OvWorkArea& work, const Family& family, int32_t fid,
+                std::span<const DatabasePath> paths) {
+  std::optional<DatabaseLayer>& layer = (*work.database).*family.slot;
+  if (!layer) return 0;
+  return KN_SpatialDb_Attempt(work, family.row_failure, [&](SpatialDatabase& database) {
+    database.add_row(*layer, fid, paths);
+  });
+}
+
+double length_of(const std::vector<DatabasePoint>& line) {
+  double length = 0;
+  for (std::size_t i = 1; i < line.size(); ++i)
+    length += std::hypot(line[i].x - line[i - 1].x, line[i].y - line[i - 1].y);
+  return length;
+}
+
+}  // namespace
+
+int32_t KN_SpatialDb_Open_Area_Output(OvWorkArea& work) {
+  return open_output(work, OvKind::area);
+}
+
+int32_t KN_SpatialDb_Open_Line_Output(OvWorkArea& work) {
+  return open_output(work, OvKind::line);
+}
+
+int32_t KN_SpatialDb_Open_Point_Output(OvWorkArea& work) {
+  return open_output(work, OvKind::point);
+}
+
+int32_t KN_SpatialDb_Close_Output(OvWorkArea& work) {
+  if (!work.database) return OV_DATABASE;
+  const auto update_row = [&](SpatialDatabase& database) {
+    KN_SpatialDb_Update_Graph_Row(database, work.database->graph);
+  };
+  if (const int32_t status = KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, update_row))
+    return status;
+  for (const int32_t type : output_types(work)) {
+    say_if_nodes(type);
+    if (const LayerRule* rule = rule_for(work.database->kind, type))
+      if (const int32_t status =
+              KN_SpatialDb_Free_Layer(work, rule->family, rule->family.close_failure))
+        return status;
+  }
+  return change_transaction(work, "Committing the transaction",
+                            &SpatialDatabase::commit_transaction, OV_TRANSACTION_COMMIT);
+}
+
+void KN_SpatialDb_Start_Line(OvWorkArea& work, const OvArc& chain) {
+  KN_SpatialDbState& state = *work.database;
+  state.chain = chain;
+  state.chain_vertices = 0;
+  state.graph.max_node = std::max(state.graph.max_node, chain.start_node);
+}
+
+bool KN_SpatialDb_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
+  KN_SpatialDbState& state = *work.database;
+  state.line.points.push_back(world_point(work, at));
+  return ++state.chain_vertices == kChainVertices;
+}
+
+int32_t KN_SpatialDb_Write_Line(OvWorkArea& work, int32_t end_node, bool may_drop, bool& dropped) {
+  KN_SpatialDbState& state = *work.database;
+  dropped = may_drop && state.chain.left_polygon == state.chain.right_polygon &&
+            length_of(state.line.points) <= work.params->request.DangleDistance;
+  if (!dropped) {
+    state.graph.max_node = std::max(state.graph.max_node, end_node);
+    if (const int32_t status = add_row(work, kLines, state.chain.number, {&state.line, 1}))
+      return status;
+  }
+  state.line.points.clear();
+  return 0;
+}
+
+void KN_SpatialDb_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
+  auto& rings = work.database->rings;
+  if (new_ring) rings.emplace_back();
+  rings.back().push_back(at);
+}
+
+int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
+  std::vector<DatabasePath> paths;
+  for (const OvSimpleRing& ring : ov_simple_rings(work.database->rings)) {
+    DatabasePath& path = paths.emplace_back();
+    path.is_hole = ring.is_hole;
+    path.points.reserve(ring.points.size());
+    for (const OvPoint& at : ring.points) path.points.push_back(world_point(work, at));
+  }
+  work.database->rings.clear();
+  return add_row(work, kPolygons, polygon, paths);
+}
+
+int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at) {
+  const DatabasePath point{{world_point(work, at)}};
+  return add_row(work, kPoints, number, {&point, 1});
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// Layers from text tables. A row is a vertex: whole numbers between blanks, X and Y on the grid
+// already. Rows that follow each other in one line, chain or ring make its segments. Blank lines
+// and further columns are passed over.
+//
+// The readers take a layer's index and answer 0 or a status: 1 for a file that cannot be read or a
+// row with too few whole numbers, 2 to 6 or 12 for a number that is too large, 243 or 244.
+
+#include "ovproc/base/work_area.h"
+
+// Line, X, Y, left layer, right layer. The layers are those of the segment that ends at the row.
+int32_t KN_Input_Read_Text_Segments(OvWorkArea& work, int32_t layer);
+
+// Chain, left polygon, right polygon, X, Y. Polygon 1 is the outside.
+int32_t KN_Input_Read_Table_CX(OvWorkArea& work, int32_t layer);
+
+// Polygon, ring, chain, adjacent polygon, X, Y. The polygon lies on the right.
+int32_t KN_Input_Read_Table_PX(OvWorkArea& work, int32_t layer);

@@ -1,0 +1,99 @@
+#pragma once
+
+// Validation: a host states topology rules for the classes of a graph and has them checked in an
+// area of interest. The engine keeps the graph's error features in step with what it finds.
+
+#include <iosfwd>
+
+#include "glenvor/records.h"
+
+// What a rule forbids. In front stand the kinds of class 1 and class 2 (areas, lines, points); one
+// letter means that both are the same class. All is judged after integration, so "on" means within
+// the tolerance. An error is the ground, stretch or point at fault unless "whole" is said, and
+// names its feature of class 1 and (0, 0), or a pair where "pair" is said.
+//
+// The start of a closed line is an end for 31, 41, 42 and 46, an inner point for 20 and 45, and
+// satisfies 21 and 22. No point error is made where a shared stretch of the same pair ends. Under Z
+// method 8, rules for lines report an upright line (one place, several heights) as a point.
+//
+// The types 2, 9, 12, 14, 17, 18, 23, 24, 27, 30, 32, 33, 36, 47, 49, 50 and 63 are accepted,
+// demand their error classes and check nothing.
+enum KN_RULE_TYPE : int32_t {
+  // These need a class of area errors (type 10).
+  KN_RULE_AREAS_APART = 3,            // A: ground under two areas; pair
+  KN_RULE_AREAS_APART_FROM = 8,       // A, A: ground under both classes; pair
+  KN_RULE_AREAS_WITHIN = 4,           // A, A: ground of class 1 without class 2
+  KN_RULE_AREAS_SAME_GROUND = 5,      // A, A: ground under only one; class 2 is named second
+  KN_RULE_AREA_WITHIN_ONE = 7,        // A, A: an area that no single area holds; whole
+  KN_RULE_AREAS_SUBDIVIDE = 6,        // A, A: what 5 and 7 forbid, and 3 in either class
+  KN_RULE_AREA_HOLDS_POINTS = 43,     // A, P: an area with no point strictly inside; whole
+  KN_RULE_AREA_HOLDS_ONE_POINT = 16,  // A, P: an area with none or several; whole. And, as point
+                                      // errors that name the point first, what 15 forbids
+
+  // These need a class of line errors (type 11).
+  KN_RULE_AREAS_SEAMLESS = 1,         // A: an edge with the class on one side only, also the outer
+                                      // rim; one error for the rule, which names identifier 0
+  KN_RULE_OUTLINES_ON_OUTLINES = 38,  // A, A: outline that is no outline of class 2
+  KN_RULE_OUTLINES_ON_LINES = 37,     // A, L: outline along which no line runs
+  KN_RULE_LINE_WITHIN_ONE = 11,       // L, A: a line that no single area holds, outline included;
+                                      // whole. An upright one needs a class of point errors
+  KN_RULE_LINES_JOIN_ONCE = 25,       // L: two lines whose ends meet at two points; each whole
+  KN_RULE_LINES_OPEN = 48,            // L: a part that ends where it starts; whole
+
+  // These need a class of line errors and one of point errors.
+  KN_RULE_LINES_ON_OUTLINES = 10,      // L, A: line that is on no outline
+  KN_RULE_LINES_ON_LINES = 26,         // L, L: line along which no line of class 2 runs
+  KN_RULE_LINES_APART = 19,            // L: a stretch under two lines; pair
+  KN_RULE_LINES_APART_FROM = 28,       // L, L: the same
+  KN_RULE_LINES_UNCROSSED = 20,        // L: that, and a point that is inner to both; pair
+  KN_RULE_LINES_UNCROSSED_BY = 45,     // L, L: the same
+  KN_RULE_LINES_MEET_AT_ENDS = 41,     // L: those, and an end on the inside of the other; pair
+  KN_RULE_LINES_MEET_AT_ENDS_OF = 46,  // L, L: the same
+  KN_RULE_LINE_RUNS_ONCE = 39,         // L: a stretch that one line runs twice
+  KN_RULE_LINE_WITHOUT_LOOPS = 40,     // L: that, and a point where four of its segments meet
+  KN_RULE_LINE_IN_ONE_PIECE = 44,      // L: more than one part; whole
+
+  // These need a class of point errors (type 12).
+  KN_RULE_ENDS_CONNECTED = 21,      // L: an end that meets neither another line nor its own inside
+  KN_RULE_ENDS_BRANCH = 22,         // L: two lines end and the class has nothing else there; pair
+  KN_RULE_ENDS_ON_POINTS = 42,      // L, P: an end without a point
+  KN_RULE_POINTS_ON_OUTLINES = 13,  // P, A: a point on no outline
+  KN_RULE_POINTS_INSIDE = 15,       // P, A: a point in no area, or on an outline (then a pair)
+  KN_RULE_POINTS_ON_LINES = 29,     // P, L: a point on no line
+  KN_RULE_POINTS_ON_ENDS = 31,      // P, L: a point on no end of a line
+  KN_RULE_POINTS_APART = 34,        // P: two features at one point; pair
+  KN_RULE_POINTS_ON_POINTS = 35,    // P, P: a point without one of class 2
+};
+
+// A rule of the host. One for a single class names class and subtype twice.
+struct KN_RuleInstance {
+  int32_t type;                          // a KN_RULE_TYPE
+  int32_t id;                            // above 0, and that of no other rule
+  int32_t class1, class2;                // positions in the graph's class list, from 1
+  int32_t subtype1, subtype2;            // a feature's subtype is KN_Feature::part
+  int32_t uses_subtype1, uses_subtype2;  // 0: every feature of the class counts
+};
+static_assert(sizeof(KN_RuleInstance) == 32);
+
+constexpr int32_t KN_NO_ERROR_LIMIT = -1;
+
+// Integrates the features that the polygon `area` selects, which changes them as
+// KN_Graph_Integrate does, and checks the rules: a null-terminated array, or null for none.
+//
+// Within the area, new errors are added to the graph's error classes, changed ones updated and
+// mended ones deleted; what lies outside stays. Area errors of the types 7, 16 and 43 are whole,
+// all others are cut to the area. An error is one feature for each polygon, chain or point:
+// ErrorFid_Get must give each a new identifier that fits 32 bits (else 369 when it is found again),
+// and ErrorInfo_Get must tell what it stands for. Every error that exists must belong to a rule
+// that is passed (else 116). Of two error classes of one kind the last is used.
+//
+// With more than `error_limit` new area and line errors, also outside the area, the call stops with
+// {3, 220} or {2, 149} and writes which features they come from to `report`, which may be null.
+//
+// {2, 257} without an area; 74 without classes; 103, 113 and 114 when a class of area, line or
+// point errors is needed and missing; for a rule 104 (no such class), 110 (no such type), 112 and
+// 122 (two classes or subtypes where one is asked) and 118 (its identifier is taken). A failure
+// closes every class of the context and leaves what was written; the next validation mends it. A
+// call from inside another operation on the context gives 31 and closes nothing.
+KN_API KN_Status KN_Graph_Validate(const int32_t* area, KN_Graph* graph, KN_RuleInstance** rules,
+                                   int32_t error_limit, std::ostream* report);

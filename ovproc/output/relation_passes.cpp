@@ -1,0 +1,448 @@
+// Once the store is planar and classified, every relation shows in its class lists: two features
+// meet where their keys stand on one segment or on one vertex. So there are two walks, over
+// segments and over vertices, and a pass is a walk with a rule that says which keys make a pair.
+
+#include "ovproc/output/relation_passes.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <utility>
+#include <vector>
+
+#include "ovproc/base/triple_set.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
+#include "ovproc/output/store_vertices.h"
+#include "ovproc/output/writers.h"
+
+namespace {
+
+using Keys = std::vector<OvClassKey>;
+
+template <class Visit>
+void for_each_key(const OvClassList* list, Visit visit) {
+  for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
+    visit(entry->key);
+}
+
+bool in_first_layer(OvClassKey key) {
+  return ov_key_layer(key) == 1;
+}
+
+// The keys of some lists without their signs, each once.
+void gather_features(Keys& features, std::initializer_list<const OvClassList*> lists) {
+  features.clear();
+  for (const OvClassList* list : lists)
+    for_each_key(list, [&](OvClassKey key) { features.push_back(ov_key_abs(key)); });
+  std::ranges::sort(features);
+  features.erase(std::unique(features.begin(), features.end()), features.end());
+}
+
+// The pairs of one pass. A pair comes again with every segment and vertex that its features share,
+// and these lie close together in the walk: a small table of recent pairs spares most searches.
+class Pairs {
+ public:
+  explicit Pairs(OvWorkArea& work)
+      : work_(work),
+        set_(ov_tripleset_new(work)),
+        recent_(std::bit_ceil(std::min<uint32_t>(work.store.halves, kMostRecent))) {}
+
+  OvTriple& add(OvClassKey a, OvClassKey b) {
+    const uint32_t hash = (uint32_t(a) * 0x9E3779B1u + uint32_t(b)) * 0x85EBCA6Bu;
+    OvTriple*& pair = recent_[uint64_t{hash} * recent_.size() >> 32];
+    if (!pair || pair->a != a || pair->b != b)
+      pair = ov_tripleset_find_or_insert(work_, set_, 0, a, b);
+    return *pair;
+  }
+
+  // The set is gone afterwards.
+  int32_t write(OvRelatePass pass) {
+    for (OvTriple* pair = ov_tripleset_first(set_); pair; pair = ov_tripleset_next(pair))
+      if (const int32_t status = ov_output_write_binrel(work_, static_cast<int32_t>(pass), pair->a,
+                                                        pair->b, pair->count))
+        return status;
+    ov_tripleset_free(work_, set_);
+    return 0;
+  }
+
+ private:
+  static constexpr uint32_t kMostRecent = 1 << 15;
+
+  OvWorkArea& work_;
+  OvTripleSet* set_;
+  std::vector<OvTriple*> recent_;
+};
+
+// Whom a feature of layer 1 is paired with.
+enum class Partners { others, second_layer };
+
+bool pairs_with(OvClassKey a, OvClassKey b, Partners partners) {
+  if (!in_first_layer(a)) return false;
+  return partners == Partners::others ? ov_key_abs(a) != ov_key_abs(b) : !in_first_layer(b);
+}
+
+// ---- Segments
+
+// Visits the class records of the selected segments, until `visit` answers a status.
+enum class Repeats { pass_over, visit };
+
+template <class Visit>
+int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
+  const OvClassRecord* last = nullptr;
+  for (OvHalfSegment* half = ov_walk_selected(work, ov_yskip_next(work, ov_yskip_first(work)));
+       half && !half->end_mark; half = ov_walk_selected(work, half)) {
+    if (!half->is_first()) continue;
+    const OvClassRecord* classes = half->segment->classes;
+    if (std::exchange(last, classes) == classes && repeats == Repeats::pass_over) continue;
+    if (const int32_t status = visit(*classes)) return status;
+  }
+  return 0;
+}
+
+struct SegmentRules {
+  Pairs& pairs;
+  Keys features{};
+
+  void combine(const OvClassList* firsts, const OvClassList* seconds, Partners partners) {
+    for_each_key(firsts, [&](OvClassKey a) {
+      for_each_key(seconds, [&](OvClassKey b) {
+        if (pairs_with(a, b, partners)) pairs.add(ov_key_abs(a), ov_key_abs(b));
+      });
+    });
+  }
+
+  void count_together(const OvClassList* list) {
+    constexpr OvClassKey kLayerUp = 1 << kFeatureBits;
+    gather_features(features, {list});
+    for (const OvClassKey a : features)
+      for (const OvClassKey b : features)
+        ++pairs.add(a + kLayerUp, a == b ? ov_key_feature(a) : b + kLayerUp).count;
+  }
+
+  void areas_across(const OvClassRecord& classes) {
+    combine(&classes.left, &classes.right, Partners::others);
+    combine(&classes.right, &classes.left, Partners::others);
+  }
+
+  void areas_same_side(const OvClassRecord& classes) {
+    combine(&classes.left, &classes.left, Partners::others);
+    combine(&classes.right, &classes.right, Partners::others);
+  }
+
+  // Every face lies on the right of some segment.
+  void areas_counted(const OvClassRecord& classes) { count_together(&classes.right); }
+
+  void line_inside(const OvClassRecord& classes) {
+    for_each_key(classes.self, [&](OvClassKey line) {
+      if (!in_first_layer(line)) return;
+      if (classes.left.empty() && classes.right.empty()) pairs.add(ov_key_abs(line), kNoArea);
+      const OvClassEntry* right = classes.right.first;
+      for_each_key(&classes.left, [&](OvClassKey area) {
+        while (right && right->key < area) right = right->next;
+        if (right && right->key == area) pairs.add(ov_key_abs(line), area);
+      });
+    });
+  }
+
+  void line_counted(const OvClassRecord& classes) {
+    gather_features(features, {&classes.left, &classes.right});
+    for_each_key(classes.self, [&](OvClassKey key) {
+      if (!in_first_layer(key)) return;
+      const OvClassKey line = ov_key_abs(key);
+      ++pairs.add(line, line).count;
+      for (const OvClassKey area : features) ++pairs.add(line, area).count;
+    });
+  }
+
+  void line_along_outline(const OvClassRecord& classes) {
+    combine(classes.self, classes.self, Partners::second_layer);
+  }
+
+  void lines_along(const OvClassRecord& classes) {
+    combine(classes.self, classes.self, Partners::others);
+  }
+
+  void lines_counted(const OvClassRecord& classes) { count_together(classes.self); }
+};
+
+template <void (SegmentRules::*rule)(const OvClassRecord&), Repeats repeats = Repeats::pass_over>
+int32_t over_segments(OvWorkArea& work, Pairs& pairs) {
+  SegmentRules rules{pairs};
+  return each_segment(work, repeats, [&](const OvClassRecord& classes) {
+    (rules.*rule)(classes);
+    return 0;
+  });
+}
+
+enum class Likeness { identical, congruent };
+
+int32_t compare_lines(const OvClassList* lines, Likeness likeness) {
+  if (!lines || lines->empty()) return OV_LINES_NONE;
+  const OvClassEntry& one = *lines->first;
+  if (likeness == Likeness::identical && ov_entry_count(one) > 1) return OV_LINES_REPEATED;
+  if (!one.next) return OV_LINES_APART;
+  const OvClassEntry& other = *one.next;
+  if (other.next || std::abs(ov_key_layer(one.key) - ov_key_layer(other.key)) != 1)
+    return OV_LINES_REPEATED;
+  return likeness == Likeness::identical && (one.key < 0) != (other.key < 0) ? OV_LINES_OPPOSED : 0;
+}
+
+template <Likeness likeness>
+int32_t over_both_lines(OvWorkArea& work, Pairs&) {
+  return each_segment(work, Repeats::pass_over, [](const OvClassRecord& classes) {
+    return compare_lines(classes.self, likeness);
+  });
+}
+
+// ---- Vertices
+
+// A line that overshoots another by less than the tolerance is cut there, and the stub collapses:
+// its end then also carries the key of an inner vertex. It passes through a vertex only when more
+// of its segments meet there than its ends account for.
+bool passes_through(const OvVertex& vertex, OvHalves halves, OvClassKey line) {
+  const OvClassEntry* ends = vertex.classes->first;
+  while (ends->key < -line) ends = ends->next;
+  if (ends->key != -line) return true;
+  int32_t segments = 0;
+  for (const OvHalfSegment* half : halves) {
+    const OvClassList* lines = half->segment->classes->self;
+    for (const OvClassEntry* entry = lines ? lines->first : nullptr; entry; entry = entry->next)
+      if (ov_key_abs(entry->key) == line) segments += ov_entry_count(*entry);
+  }
+  return segments > ov_entry_count(*ends);
+}
+
+// At how many of the two a line must end at the vertex, where its key is negative.
+enum class Ends { any, none, some, both };
+
+bool ends_fit(OvClassKey a, OvClassKey b, Ends ends) {
+  const int32_t count = (a < 0) + (b < 0);
+  return ends == Ends::any || (ends == Ends::some ? count > 0 : count == (ends == Ends::both) * 2);
+}
+
+enum class Order { plain, partner_first };
+
+template <Partners partners, Ends ends = Ends::any, Order order = Order::plain>
+int32_t over_vertices(OvWorkArea& work, Pairs& pairs) {
+  Keys keys;
+  const auto visit = [&](const OvVertex& vertex, OvHalves halves) {
+    if (!vertex.classes || vertex.classes->first == vertex.classes->last) return 0;
+    keys.clear();
+    for_each_key(vertex.classes, [&](OvClassKey key) {
+      if (ends != Ends::none || (key > 0 && passes_through(vertex, halves, key)))
+        keys.push_back(key);
+    });
+    for (const OvClassKey a : keys) {
+      if (!in_first_layer(a)) continue;
+      for (const OvClassKey b : keys) {
+        if (!pairs_with(a, b, partners) || !ends_fit(a, b, ends)) continue;
+        if (order == Order::plain) pairs.add(ov_key_abs(a), ov_key_abs(b));
+        if (order == Order::partner_first) pairs.add(ov_key_abs(b), ov_key_abs(a));
+      }
+    }
+    return 0;
+  };
+  return ov_output_each_vertex(work, ov_walk_selected, visit);
+}
+
+// ---- Passes and codes
+
+using Walk = int32_t (*)(OvWorkArea& work, Pairs& pairs);
+
+Walk walk_of(OvRelatePass pass) {
+  using enum OvRelatePass;
+  using enum Partners;
+  using S = SegmentRules;
+  switch (pass) {
+    case areas_across:
+      return over_segments<&S::areas_across>;
+    case areas_same_side:
+      return over_segments<&S::areas_same_side>;
+    case areas_counted:
+    case areas_counted_overlap:
+      return over_segments<&S::areas_counted>;
+    case line_inside:
+      return over_segments<&S::line_inside>;
+    case line_counted:
+    case line_counted_covered:
+      return over_segments<&S::line_counted>;
+    case line_along_outline:
+      return over_segments<&S::line_along_outline>;
+    case lines_along:
+      return over_segments<&S::lines_along>;
+    case lines_counted:
+    case lines_counted_overlap:
+      return over_segments<&S::lines_counted, Repeats::visit>;
+    case lines_identical:
+      return over_both_lines<Likeness::identical>;
+    case lines_congruent:
+      return over_both_lines<Likeness::congruent>;
+
+    case areas_at_vertex:
+    case features_coincide:
+    case points_coincide:
+      return over_vertices<others>;
+    case line_meets_outline:
+    case point_on_outline:
+    case feature_on_outline:
+    case point_on_line:
+      return over_vertices<second_layer>;
+    case lines_at_end:
+      return over_vertices<others, Ends::some>;
+    case lines_inside:
+      return over_vertices<others, Ends::none>;
+    case lines_ends:
+      return over_vertices<others, Ends::both>;
+    case point_at_end:
+      return over_vertices<second_layer, Ends::some>;
+    case point_inside_line:
+      return over_vertices<second_layer, Ends::none>;
+    case line_has_point:
+    case line_has_point_crossing:
+      return over_vertices<second_layer, Ends::any, Order::partner_first>;
+    case none:
+      break;
+  }
+  return nullptr;
+}
+
+enum Trait {
+  kOwnedVertices = 1,  // vertices carry the keys of lines and areas
+  kWholePoints = 2,    // points carry the key of their feature, not one of their own
+  kSurroundings = 4,   // the point output follows the passes; it leaves out a vertex's owners
+};
+
+struct CodeRow {
+  OvRelateCode code;
+  int32_t traits;
+  OvRelatePass passes[3];
+};
+
+using C = OvRelateCode;
+using P = OvRelatePass;
+
+constexpr CodeRow kCodes[] = {
+    {C::areas_adjoin, 0, {P::areas_across}},
+    {C::areas_interiors_meet, 0, {P::areas_same_side}},
+    {C::areas_touch_along, 0, {P::areas_across, P::areas_same_side}},
+    {C::areas_touch_at_points,
+     kOwnedVertices,
+     {P::areas_at_vertex, P::areas_across, P::areas_same_side}},
+    {C::areas_outlines_meet, kOwnedVertices, {P::areas_at_vertex}},
+    {C::areas_touch, kOwnedVertices, {P::areas_at_vertex, P::areas_same_side}},
+    {C::areas_within, 0, {P::areas_counted}},
+    {C::areas_overlap, 0, {P::areas_counted_overlap}},
+    {C::areas_intersect, kOwnedVertices, {P::areas_at_vertex, P::areas_same_side}},
+    {C::areas_disjoint, kOwnedVertices, {P::areas_at_vertex, P::areas_same_side}},
+
+    {C::line_area_touch_along, 0, {P::line_along_outline, P::line_inside}},
+    {C::line_area_meets_outline, kOwnedVertices, {P::line_meets_outline}},
+    {C::line_area_interiors_meet, 0, {P::line_inside}},
+    {C::line_area_within, 0, {P::line_inside, P::line_counted}},
+    {C::line_area_covered, 0, {P::line_counted_covered}},
+    {C::line_area_cross, 0, {P::line_inside, P::line_counted}},
+    {C::line_area_runs_along, kOwnedVertices, {P::line_along_outline}},
+    {C::line_area_touch_at_points,
+     kOwnedVertices,
+     {P::line_meets_outline, P::line_along_outline, P::line_inside}},
+    {C::line_area_touch, kOwnedVertices, {P::line_meets_outline, P::line_inside}},
+    {C::line_area_intersect, kOwnedVertices, {P::line_meets_outline, P::line_inside}},
+    {C::line_area_disjoint, kOwnedVertices, {P::line_meets_outline, P::line_inside}},
+
+    {C::lines_run_along, 0, {P::lines_along}},
+    {C::lines_within, 0, {P::lines_counted}},
+    {C::lines_overlap, 0, {P::lines_counted_overlap}},
+    {C::lines_at_end, kOwnedVertices, {P::lines_at_end}},
+    {C::lines_inner_vertex, kOwnedVertices, {P::lines_inside}},
+    {C::lines_ends_meet, kOwnedVertices, {P::lines_ends}},
+    {C::lines_touch, kOwnedVertices, {P::lines_at_end, P::lines_inside, P::lines_along}},
+    {C::lines_cross, kOwnedVertices, {P::lines_inside, P::lines_along}},
+    {C::lines_interiors_meet, kOwnedVertices, {P::lines_inside, P::lines_along}},
+    {C::lines_intersect, kOwnedVertices, {P::lines_at_end, P::lines_inside, P::lines_along}},
+    {C::lines_disjoint, kOwnedVertices, {P::lines_at_end, P::lines_inside, P::lines_along}},
+
+    {C::point_area_interiors_meet, kOwnedVertices | kSurroundings, {}},
+    {C::point_area_within, kOwnedVertices | kSurroundings, {}},
+    {C::point_area_covered, kSurroundings, {}},
+    {C::point_area_cross, kOwnedVertices | kSurroundings, {}},
+    {C::point_area_touch, kOwnedVertices | kSurroundings, {P::point_on_outline}},
+    {C::point_area_on_outline, kOwnedVertices | kWholePoints, {P::feature_on_outline}},
+    {C::point_area_intersect, kOwnedVertices | kSurroundings, {P::point_on_outline}},
+    {C::point_area_disjoint, kOwnedVertices | kSurroundings, {P::point_on_outline}},
+
+    {C::point_line_meet, kOwnedVertices, {P::point_on_line}},
+    {C::point_line_at_end, kOwnedVertices, {P::point_at_end}},
+    {C::point_line_interiors_meet, kOwnedVertices, {P::point_inside_line}},
+    {C::point_line_within,
+     kOwnedVertices,
+     {P::line_has_point, P::point_at_end, P::point_inside_line}},
+    {C::point_line_covered, kOwnedVertices, {P::line_has_point}},
+    {C::point_line_touch, kOwnedVertices, {P::point_at_end, P::point_inside_line}},
+    {C::point_line_cross,
+     kOwnedVertices,
+     {P::line_has_point_crossing, P::point_at_end, P::point_inside_line}},
+    {C::point_line_disjoint, kOwnedVertices, {P::point_on_line}},
+
+    {C::points_meet, kWholePoints, {P::features_coincide}},
+    {C::points_within, 0, {P::points_coincide}},
+    {C::points_overlap, 0, {P::points_coincide}},
+    {C::points_disjoint, kWholePoints, {P::features_coincide}},
+
+    {C::lines_identical, 0, {P::lines_identical}},
+    {C::lines_congruent, 0, {P::lines_congruent}},
+};
+
+CodeRow row_of(OvRelateCode code) {
+  const CodeRow* row = std::ranges::find(kCodes, code, &CodeRow::code);
+  return row != std::end(kCodes) ? *row : CodeRow{code, 0, {}};
+}
+
+int32_t write_surroundings(OvWorkArea& work) {
+  if (const int32_t status = ov_output_open_points(work)) return status;
+  if (const int32_t status = ov_output_write_points(work)) return status;
+  return ov_output_close_points(work);
+}
+
+}  // namespace
+
+void ov_relate_set_markers(OvParamBlock& params, OvRelateCode code) {
+  const int32_t traits = row_of(code).traits;
+  params.markers.per_feature = traits & kOwnedVertices;
+  params.markers.point_operation = traits & kWholePoints;
+}
+
+void ov_relate_report_pairs(OvWorkArea& work) {
+  constexpr int32_t kReport = 1;
+  const OverlayControlData& request = work.params->request;
+  if (!request.RelationSet || !request.RelatePairHook) return;
+  const auto report = [&](OvClassKey key) {
+    request.RelatePairHook(work.params, kReport, ov_key_layer(key), ov_key_feature(key));
+  };
+  const OvClassRecord* last = nullptr;
+  ov_output_each_vertex(work, ov_walk_selected, [&](const OvVertex& vertex, OvHalves halves) {
+    for_each_key(vertex.classes, report);
+    for (const OvHalfSegment* half : halves) {
+      const OvClassRecord* classes = half->segment->classes;
+      if (!half->is_first() || std::exchange(last, classes) == classes) continue;
+      for_each_key(&classes->left, report);
+      for_each_key(&classes->right, report);
+      for_each_key(classes->self, report);
+    }
+    return 0;
+  });
+}
+
+int32_t ov_relate_run_passes(OvWorkArea& work, OvRelateCode code) {
+  if (const int32_t status = ov_output_open_binrel(work)) return status;
+  if (work.params->no_features) return 0;
+  const CodeRow row = row_of(code);
+  for (const OvRelatePass pass : row.passes) {
+    const Walk walk = walk_of(pass);
+    if (!walk) break;
+    Pairs pairs(work);
+    if (const int32_t status = walk(work, pairs)) return status;
+    if (const int32_t status = pairs.write(pass)) return status;
+  }
+  return row.traits & kSurroundings ? write_surroundings(work) : 0;
+}

@@ -1,0 +1,94 @@
+#include "ovproc/run/line_tests.h"
+
+#include "ovproc/base/vertex_attrs.h"
+#include "ovproc/crack/crack.h"
+#include "ovproc/input/class_table.h"
+#include "ovproc/input/extents.h"
+#include "ovproc/input/input.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/run/run_guard.h"
+#include "ovproc/run/special_runs.h"
+
+namespace {
+
+// Leaves an empty store, and opens the first layer's table.
+int32_t prepare(OvWorkArea& work, const OverlayControlData& request, int32_t& channel) {
+  OvParamBlock& params = *work.params;
+  if (const int32_t status = Ovproc_Load_Control(&request, params)) return status;
+  params.log_run = false;
+  OvTableHeader header;
+  if (const int32_t status = ov_input_open_table(work, request.InputFile[0], channel, header))
+    return status;
+  ov_start_pools(work);
+  ov_yskip_init_levels(work);
+  if (const int32_t status = ov_input_coordinate_conversion(work)) return status;
+  if (params.no_features) return OV_STORE_EMPTY;
+  if (const int32_t status = ov_input_read_extents(work)) return status;
+  if (const int32_t status = ov_input_check_sources(params)) return status;
+  return ov_input_init_store(work);
+}
+
+int32_t make_planar(OvWorkArea& work) {
+  if (const int32_t status = ov_ugrid_size(work)) return status;
+  return ov_crack_cluster(work, {.min_iterations = work.params->markers.extra_merge_repel ? 2 : 1,
+                                 .limits_points = true,
+                                 .repels = false});
+}
+
+bool share_all_segments(OvWorkArea& work) {
+  for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    const OvClassList* lines = half->segment->classes->self;
+    if (lines && !lines->empty() && !ov_classlist_several_features(lines)) return false;
+  }
+  return true;
+}
+
+int32_t stored_segments(OvWorkArea& work) {
+  int32_t segments = 0;
+  for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half))
+    segments += half->is_first();
+  return segments;
+}
+
+}  // namespace
+
+int32_t Ovproc_Test_Features_Coincide(const OverlayControlData& request, int32_t a, int32_t b,
+                                      bool& coincide) {
+  return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
+    int32_t channel;
+    if (const int32_t status = prepare(work, request, channel)) return status;
+    OvAttrList *of_a, *of_b;  // in the run's pools
+    if (const int32_t status = ov_input_read_line_record(work, channel, a + 1, 0, 0, of_a))
+      return status;
+    if (const int32_t status = ov_input_read_line_record(work, channel, b + 1, 0, 0, of_b))
+      return status;
+    if (of_a && of_b && !ov_vattr_list_equal(of_a, of_b)) {
+      coincide = false;
+      return 0;
+    }
+    if (const int32_t status = make_planar(work)) return status;
+    coincide = share_all_segments(work);
+    return 0;
+  });
+}
+
+int32_t Ovproc_Test_Line_Self_Intersect(const OverlayControlData& request, bool& meets) {
+  return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
+    int32_t channel;
+    if (const int32_t status = prepare(work, request, channel)) return status;
+    const int32_t frame_segments = work.store.sequence;
+    if (const int32_t status = ov_input_read_lines(work, 0)) return status;
+    // The store keeps a segment that the line runs twice as one, which then meets nothing.
+    if (stored_segments(work) < work.store.sequence - frame_segments) {
+      meets = true;
+      return 0;
+    }
+    // A segment that was cut settles it, whatever becomes of later passes.
+    const int32_t status = make_planar(work);
+    if (status && !work.counts.split) return status;
+    meets = work.counts.split || ov_store_scan_vertex_uses(work);
+    return 0;
+  });
+}

@@ -1,0 +1,317 @@
+#include "ovproc/run/seam_runs.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "ovproc/base/seam_record.h"
+#include "ovproc/classify/classify.h"
+#include "ovproc/crack/crack.h"
+#include "ovproc/input/class_table.h"
+#include "ovproc/input/extents.h"
+#include "ovproc/input/input.h"
+#include "ovproc/input/readers.h"
+#include "ovproc/output/output_state.h"
+#include "ovproc/output/writers.h"
+#include "ovproc/run/run_guard.h"
+#include "ovproc/structure/structure.h"
+#include "runtime/channels.h"
+#include "runtime/context.h"
+#include "runtime/log.h"
+
+namespace {
+
+constexpr int32_t kReportEvery = 500;  // groups
+constexpr int32_t kRetryWithFinerGrid = 2;
+
+// Groups of 1 to 9 pieces, and larger ones.
+using GroupSizes = std::array<int32_t, 10>;
+
+struct SeamRun;
+
+struct SeamKind {
+  int32_t (*read)(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part);
+  int32_t (*open)(OvWorkArea& work);
+  int32_t (*write)(SeamRun& run);
+  int32_t (*close)(OvWorkArea& work);
+  int32_t OvLabels::*label;
+
+  bool repeats_groups = false;  // that give too much or nothing
+  int32_t renews_limit_every = 0;
+
+  // On a track.
+  bool refines_grid = false;
+  bool reports_to_track_log = false;
+  bool reports_last_group = true;  // before it is written; else the report comes at the end
+};
+
+struct SeamRun {
+  OvWorkArea& work;
+  OvParamBlock& params;
+  const SeamKind& kind;
+  const int32_t track;
+  int32_t& total;
+
+  int32_t file = 0, table = 0;  // channels
+  KN_MemoryCache* list_cache = nullptr;
+
+  std::vector<KN_SeamPieceRecord> group = {};
+  int32_t first_record = 1;  // of the group, in the file
+  int32_t done = 0, new_keys = 0;
+  bool reported_total = false;
+  GroupSizes sizes = {};
+
+  KN_ChannelCache& cache() const { return *ov_context(work)->channels.current; }
+};
+
+// ---- The kinds
+
+int32_t read_ring(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+  return ov_input_read_area_records(run.work, run.table, piece.first_record,
+                                    piece.first_record + part);
+}
+
+// End tags are kept under the records of the operation's seam image, which a track has renumbered.
+int32_t read_line(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+  const KN_IdLookupHook find_tags = run.params.request.IdLookupHook;
+  if (!find_tags) return OV_NO_SUCH_PIECE;
+  const int32_t staged = (run.track ? piece.tile : piece.first_record) + part;
+  int32_t first = 0, last = 0;
+  if (const int32_t status = find_tags(&run.params, staged - 1, &first, &last)) return status;
+  if (first == 0) return 0;
+  OvAttrList* values;  // in the run's pools
+  return ov_input_read_line_record(run.work, run.table, piece.first_record + part, first, last,
+                                   values);
+}
+
+int32_t read_point(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+  return ov_input_read_point_record(run.work, run.table, piece.first_record + part);
+}
+
+// Opens the lists of regions anew, in a memory cache or on the heap.
+int32_t move_lists(SeamRun& run, KN_MemoryCache* cache) {
+  if (const int32_t status = ov_output_close_slot(run.work, OvSlot::region)) return status;
+  run.params.request.ListStorageCache = cache;
+  return ov_output_open_region_channel(run.work);
+}
+
+// A single piece cannot be split further, so it gets the room of the memory cache.
+int32_t write_areas(SeamRun& run) {
+  if (const int32_t status = ov_structure_run(run.work, nullptr)) return status;
+  if (run.group.size() > 1 || !run.list_cache) return ov_output_write_areas(run.work);
+  if (const int32_t status = move_lists(run, run.list_cache)) return status;
+  if (const int32_t status = ov_output_write_areas(run.work)) return status;
+  return move_lists(run, nullptr);
+}
+
+constexpr SeamKind kAreas = {.read = read_ring,
+                             .open = ov_output_open_areas,
+                             .write = write_areas,
+                             .close = ov_output_close_areas,
+                             .label = &OvLabels::region,
+                             .repeats_groups = true,
+                             .reports_to_track_log = true,
+                             .reports_last_group = false};
+constexpr SeamKind kLines = {.read = read_line,
+                             .open = ov_output_open_lines,
+                             .write = [](SeamRun& run) { return ov_output_write_lines(run.work); },
+                             .close = ov_output_close_lines,
+                             .label = &OvLabels::line,
+                             .refines_grid = true,
+                             .reports_to_track_log = true};
+constexpr SeamKind kPoints = {
+    .read = read_point,
+    .open = ov_output_open_points,
+    .write = [](SeamRun& run) { return ov_output_write_points(run.work); },
+    .close = ov_output_close_points,
+    .label = &OvLabels::point,
+    .renews_limit_every = 100};
+
+// ---- Reports
+
+int32_t report(SeamRun& run) {
+  const OverlayControlData& request = run.params.request;
+  run.reported_total = run.done == run.total;
+  if (run.track && run.kind.reports_to_track_log) {
+    const KN_StepProgressStreamHook hook = request.StepProgressStreamHook;
+    return hook ? hook(run.work.log, request.ProgressImage, 1, 2, run.done, run.total) : 0;
+  }
+  const KN_StepProgressHook hook = request.StepProgressHook;
+  return hook ? hook(request.ProgressImage, 1, 2, run.done, run.total) : 0;
+}
+
+int32_t count_group(SeamRun& run) {
+  ++run.done;
+  ++run.sizes[std::min(run.group.size(), run.sizes.size()) - 1];
+  const bool is_last = run.done == run.total && (!run.track || run.kind.reports_last_group);
+  return is_last || run.done % kReportEvery == 0 ? report(run) : 0;
+}
+
+int32_t report_end(SeamRun& run) {
+  const bool is_due = run.track && run.kind.reports_to_track_log &&
+                      !(run.kind.reports_last_group && run.reported_total);
+  return is_due ? report(run) : 0;
+}
+
+void print_summary(FILE* stream, const GroupSizes& sizes) {
+  KN_Log_Print(stream,
+               "\n--Dissolve Summary--------------------------------------------------------\n\n"
+               "  Number of Dissolves by Tile Units\n"
+               "  ---------------------------------\n"
+               "  Units     Dissolves\n"
+               "  -----     ---------\n");
+  std::size_t rows = sizes.size();
+  while (rows > 0 && sizes[rows - 1] == 0) --rows;
+  for (std::size_t row = 1; row <= rows; ++row) {
+    if (row < sizes.size())
+      KN_Log_Print(stream, "%7d %13d\n", static_cast<int32_t>(row), sizes[row - 1]);
+    else
+      KN_Log_Print(stream, "    > 9 %13d\n", sizes[row - 1]);
+  }
+  KN_Log_Print(stream,
+               "  ------------------------\n"
+               "------------------------------------------------------------------------\n");
+}
+
+// ---- One group
+
+// The records of the next key; none at the end of the file.
+int32_t read_group(SeamRun& run) {
+  run.group.clear();
+  int32_t words;
+  for (int32_t n = run.first_record; KN_Channel_Seek_Record(run.cache(), run.file, n, words) == 1;
+       ++n) {
+    KN_SeamPieceRecord piece;
+    if (KN_Channel_Read(run.cache(), 1, kSeamRecordWords, &piece) != 1) return OV_SEAM_FILE_READ;
+    if (!run.group.empty() && piece.key != run.group.front().key) break;
+    run.group.push_back(piece);
+  }
+  return 0;
+}
+
+// Starting the accounting anew measures the machine's memory, which takes longer than most groups.
+int32_t load_group(SeamRun& run) {
+  KN_PoolSet_Release(run.work.pools);
+  const int32_t every = run.kind.renews_limit_every;
+  if (every && run.done > 0 && run.done % every == 0) {
+    const int64_t last_poll = run.work.pools.memory.last_poll;
+    ov_start_pools(run.work);
+    run.work.pools.memory.last_poll = last_poll;
+  }
+  if (const int32_t status = ov_input_init_store(run.work)) return status;
+  for (const KN_SeamPieceRecord& piece : run.group)
+    for (int32_t part = 0; part < piece.part_count; ++part)
+      if (const int32_t status = run.kind.read(run, piece, part)) return status;
+  return 0;
+}
+
+int32_t make_planar(SeamRun& run) {
+  const bool refines = run.track && run.kind.refines_grid;
+  if (refines) run.params.request.CrackRetryMode = kRetryWithFinerGrid;
+  run.params.grid_refined = false;
+  if (const int32_t status = ov_ugrid_size(run.work)) return status;
+  return ov_crack_cluster(run.work, {.refines_grid = refines, .repels = false});
+}
+
+int32_t dissolve_group(SeamRun& run) {
+  if (const int32_t status = load_group(run)) return status;
+  if (const int32_t status = count_group(run)) return status;
+  if (run.group.size() > 1)
+    if (const int32_t status = make_planar(run)) return status;
+  if (const int32_t status = ov_classify_run(run.work)) return status;
+  run.work.labels.*run.kind.label = run.group.front().key;
+  return run.kind.write(run);
+}
+
+// Pieces that are narrower than the tolerance may still make an area together.
+int32_t dissolve_without_tolerance(SeamRun& run) {
+  OvParamBlock& params = run.params;
+  const double tolerance = params.xy_used;
+  params.xy_requested = params.xy_used = 0;
+  --run.done;
+  const int32_t status = dissolve_group(run);
+  params.xy_requested = params.xy_used = tolerance;
+  return status;
+}
+
+// Makes a group of each piece. What was written under the old key then belongs to no group.
+int32_t split_group(SeamRun& run) {
+  for (int32_t n = run.first_record; KN_SeamPieceRecord piece : run.group) {
+    piece.key = run.params.request.LargestSeamGroup + ++run.new_keys;
+    piece.count = 1;
+    if (KN_Channel_Begin_Record(run.cache(), run.file, n++, kSeamRecordWords) != 1 ||
+        KN_Channel_Write(run.cache(), 1, kSeamRecordWords, &piece) != 1)
+      return OV_SEAM_FILE_WRITE;
+  }
+  --run.done;
+  run.total += static_cast<int32_t>(run.group.size()) - 1;
+  return 0;
+}
+
+// ---- The run
+
+int32_t walk(SeamRun& run) {
+  for (;;) {
+    if (const int32_t status = read_group(run)) return status;
+    if (run.group.empty()) return 0;
+    const bool repeats = run.kind.repeats_groups;
+    int32_t status = dissolve_group(run);
+    if (repeats && !status && run.work.polygons.count == 0)
+      status = dissolve_without_tolerance(run);
+    if (repeats && status == OV_OUTPUT_SPLIT && run.group.size() > 1)
+      status = split_group(run);
+    else
+      run.first_record += static_cast<int32_t>(run.group.size());
+    if (status) return status;
+  }
+}
+
+int32_t prepare(SeamRun& run, const OverlayControlData& request) {
+  OvWorkArea& work = run.work;
+  if (const int32_t status = Ovproc_Load_Control(&request, run.params)) return status;
+  run.params.log_run = false;
+  run.list_cache = std::exchange(run.params.request.ListStorageCache, nullptr);
+
+  OvTableHeader header;
+  if (const int32_t status = ov_output_open_channel(work, kSeamSuffix, OV_SEAM_FILE_OPEN, run.file))
+    return status;
+  if (const int32_t status = ov_input_open_table(work, request.InputFile[0], run.table, header))
+    return status;
+  if (const int32_t status = run.kind.open(work)) return status;
+  ov_start_pools(work);
+  ov_yskip_init_levels(work);
+  if (const int32_t status = ov_input_coordinate_conversion(work)) return status;
+  if (run.params.no_features) return 0;
+  if (const int32_t status = ov_input_read_extents(work)) return status;
+  return ov_input_check_sources(run.params);
+}
+
+const SeamKind& kind_of(const OverlayControlData& request) {
+  const auto type = static_cast<OvKind>(request.LayerType[0]);
+  return type == OvKind::area ? kAreas : type == OvKind::line ? kLines : kPoints;
+}
+
+}  // namespace
+
+int32_t Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t track,
+                                   int32_t& groups) {
+  return ov_run_guarded(request, track, [&](OvWorkArea& work) {
+    if (!track && request.LogSwitch && KN_Log_Enabled()) {
+      KN_Log_Print_Both("\n");
+      KN_Log_Section(work.log, "DISSOLVING TILE BOUNDARIES");
+    }
+    SeamRun run{work, *work.params, kind_of(request), track, groups};
+    if (const int32_t status = prepare(run, request)) return status;
+    if (!run.params.no_features)
+      if (const int32_t status = walk(run)) return status;
+    if (const int32_t status = report_end(run)) return status;
+    if (const int32_t status = run.kind.close(work)) return status;
+    if (KN_Log_Enabled()) {
+      if (!track) print_summary(stdout, run.sizes);
+      print_summary(work.log, run.sizes);
+    }
+    return 0;
+  });
+}

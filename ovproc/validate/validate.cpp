@@ -1,0 +1,318 @@
+#include "ovproc/validate/validate.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "glenvor/validate.h"
+#include "ovproc/base/triple_set.h"
+#include "ovproc/output/results.h"
+#include "ovproc/output/store_vertices.h"
+#include "runtime/log.h"
+
+namespace {
+
+// ---- Which type of rules is offered where
+
+using Types = std::span<const int32_t>;
+
+constexpr int32_t kOfFaces[] = {KN_RULE_AREAS_APART,       KN_RULE_AREAS_WITHIN,
+                                KN_RULE_AREAS_SAME_GROUND, KN_RULE_AREAS_SUBDIVIDE,
+                                KN_RULE_AREA_WITHIN_ONE,   KN_RULE_AREAS_APART_FROM};
+constexpr int32_t kOfSegments[] = {
+    KN_RULE_AREAS_SEAMLESS,       KN_RULE_LINES_ON_OUTLINES,  KN_RULE_LINES_APART,
+    KN_RULE_LINES_UNCROSSED,      KN_RULE_LINES_ON_LINES,     KN_RULE_LINES_APART_FROM,
+    KN_RULE_OUTLINES_ON_LINES,    KN_RULE_LINE_RUNS_ONCE,     KN_RULE_LINE_WITHOUT_LOOPS,
+    KN_RULE_OUTLINES_ON_OUTLINES, KN_RULE_LINES_MEET_AT_ENDS, KN_RULE_LINES_UNCROSSED_BY,
+    KN_RULE_LINES_MEET_AT_ENDS_OF};
+constexpr int32_t kOfLineVertices[] = {
+    KN_RULE_LINES_ON_OUTLINES,  KN_RULE_LINES_APART,        KN_RULE_LINES_UNCROSSED,
+    KN_RULE_ENDS_CONNECTED,     KN_RULE_ENDS_BRANCH,        KN_RULE_LINES_JOIN_ONCE,
+    KN_RULE_LINES_ON_LINES,     KN_RULE_LINES_APART_FROM,   KN_RULE_LINE_RUNS_ONCE,
+    KN_RULE_LINE_WITHOUT_LOOPS, KN_RULE_LINES_MEET_AT_ENDS, KN_RULE_LINE_IN_ONE_PIECE,
+    KN_RULE_LINES_UNCROSSED_BY, KN_RULE_LINES_OPEN,         KN_RULE_LINES_MEET_AT_ENDS_OF};
+constexpr int32_t kOfPoints[] = {
+    KN_RULE_POINTS_ON_OUTLINES, KN_RULE_POINTS_INSIDE,  KN_RULE_AREA_HOLDS_ONE_POINT,
+    KN_RULE_POINTS_ON_LINES,    KN_RULE_POINTS_ON_ENDS, KN_RULE_POINTS_APART,
+    KN_RULE_POINTS_ON_POINTS,   KN_RULE_ENDS_ON_POINTS, KN_RULE_AREA_HOLDS_POINTS};
+constexpr int32_t kOfLinesInAreas[] = {KN_RULE_LINE_WITHIN_ONE};
+
+struct Mode {
+  Types at_segments, at_vertices;
+};
+enum ModeNumber { kIntegration, kLineStep, kPointStep, kLinesInAreasStep };
+constexpr Mode kModes[] = {{kOfFaces, {}},
+                           {kOfSegments, kOfLineVertices},
+                           {{}, kOfPoints},
+                           {kOfLinesInAreas, kOfLinesInAreas}};
+
+bool is_known(int32_t type) {
+  constexpr int32_t kLastInARow = 50, kStray = 63;
+  return (type >= 1 && type <= kLastInARow) || type == kStray || type == kRuleSubdivisionApart ||
+         type == kRuleOnePointInside;
+}
+
+// The codes of the records that say which area holds an area, and a line.
+constexpr int32_t kAreaInArea = 7, kLineInArea = 14;
+
+class Phase {
+ public:
+  Phase(OvWorkArea& work, int32_t mode)
+      : work_(work),
+        pools_(work.pools),
+        request_(work.params->request),
+        mode_(mode),
+        at_segments_(listed(kModes[mode].at_segments)),
+        at_vertices_(listed(kModes[mode].at_vertices)),
+        counts_segments_(mode == kLineStep &&
+                         std::ranges::count(rule_types(), KN_RULE_LINE_WITHOUT_LOOPS)),
+        pairs_(ov_tripleset_new(work)) {}
+
+  int32_t run() {
+    const int32_t status = mode_ == kIntegration        ? check_faces()
+                           : mode_ == kLinesInAreasStep ? check_lines_in_areas()
+                                                        : check_elements();
+    if (status) return status;
+    const int32_t written = write_pairs();
+    ov_tripleset_free(work_, pairs_);
+    return written;
+  }
+
+ private:
+  Types rule_types() const { return Types(request_.RuleType, request_.RuleTypeCount); }
+
+  // The places of such types in the request's list.
+  std::vector<int32_t> listed(Types types) const {
+    std::vector<int32_t> places;
+    for (int32_t i = 0; i < request_.RuleTypeCount; ++i)
+      if (std::ranges::count(types, request_.RuleType[i])) places.push_back(i);
+    return places;
+  }
+
+  int32_t offer(int32_t rule, OvRuleElement element, OvClassList* a, OvClassList* b = nullptr) {
+    return request_.RuleCheckHook(&work_, rule, element, a, &answer_, b, pairs_);
+  }
+
+  int32_t offer_all(std::span<const int32_t> rules, OvRuleElement element, OvClassList* a,
+                    OvClassList* b = nullptr) {
+    for (const int32_t rule : rules)
+      if (const int32_t status = offer(rule, element, a, b)) return status;
+    return 0;
+  }
+
+  void replace_by_answer(OvClassList*& list) {
+    if (answer_.empty()) return ov_classlist_free(pools_, list);
+    if (!list) list = ov_classlist_new(pools_);
+    std::swap(*list, answer_);
+    ov_classlist_clear(pools_, answer_);
+  }
+
+  // ---- Walks
+
+  template <class Visit>
+  int32_t each_segment(Visit visit) {
+    for (OvHalfSegment* half = ov_yskip_first_inside(work_); !half->end_mark;
+         half = ov_yskip_next(work_, half)) {
+      if (!half->is_first()) continue;
+      if (const int32_t status = visit(*half)) return status;
+    }
+    return 0;
+  }
+
+  // Neighbours with equal lists share their record, which is visited once.
+  template <class Wanted, class Visit>
+  int32_t each_class_record(Wanted wanted, Visit visit) {
+    std::vector<OvClassRecord*> visited;
+    const int32_t status = each_segment([&](OvHalfSegment& half) {
+      OvClassRecord& classes = *half.segment->classes;
+      if (!wanted(half) || std::exchange(classes.visited, true)) return 0;
+      visited.push_back(&classes);
+      return visit(classes);
+    });
+    for (OvClassRecord* classes : visited) classes->visited = false;
+    return status;
+  }
+
+  // ---- The integration
+
+  // Every face lies right of some segment. The regions of errors are built only if their layer
+  // counts as many features.
+  int32_t check_faces() {
+    if (at_segments_.empty()) return 0;
+    const auto bounds_a_face = [](const OvHalfSegment& half) {
+      const OvSegmentRecord& segment = *half.segment;
+      return (segment.selected_left || segment.selected_right) && half.vertex->serial == 0;
+    };
+    return each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
+      if (const int32_t status = offer_all(at_segments_, OV_AT_FACE, &classes.right)) return status;
+      for (const OvClassEntry* error = answer_.first; error; error = error->next) {
+        int32_t& highest = work_.params->layers[ov_key_layer(error->key) - 1].features;
+        highest = std::max(highest, ov_key_feature(error->key));
+        ov_classlist_insert(pools_, classes.right, error->key);
+      }
+      ov_classlist_clear(pools_, answer_);
+      return 0;
+    });
+  }
+
+  // ---- Steps 1 and 2
+
+  // The output takes every key that is left for the number of an error, so no list is spared.
+  int32_t check_elements() {
+    const auto prepare = [&](OvHalfSegment& half) {
+      OvSegmentRecord& segment = *half.segment;
+      segment.selected_left = true;  // the classification may have judged by areas alone
+      if (!segment.classes->self) return 0;
+      direct(segment);
+      if (counts_segments_) {
+        segment.renumbered = ov_classlist_new(pools_);
+        ov_classlist_copy_renumber(pools_, *segment.classes->self, *segment.renumbered);
+      }
+      return 0;
+    };
+    each_segment(prepare);
+    if (const int32_t status =
+            each_class_record([](const OvHalfSegment&) { return true; },
+                              [&](OvClassRecord& classes) { return check_segment(classes); }))
+      return status;
+    return ov_output_each_vertex(work_, ov_walk_all, [&](OvVertex& vertex, OvHalves halves) {
+      if (!vertex.classes) return 0;
+      const int32_t status =
+          mode_ == kLineStep ? check_line_vertex(vertex, halves) : check_point(vertex, halves);
+      replace_by_answer(vertex.classes);
+      return status;
+    });
+  }
+
+  // An error runs as the lowest feature along it does, if that is a line. Left to the order in
+  // which the segments arrived, it could turn round in the next validation.
+  void direct(OvSegmentRecord& segment) const {
+    const auto number = [](OvClassKey key) {
+      return std::pair(ov_key_folded_layer(key), ov_key_abs(key) & kMaxFeature);
+    };
+    OvClassKey lowest = 0;
+    for (const OvClassEntry* entry = segment.classes->self->first; entry; entry = entry->next)
+      if (!lowest || number(entry->key) <= number(lowest)) lowest = entry->key;
+    segment.sequence_flag =
+        lowest < 0 && work_.params->layers[number(lowest).first - 1].type == OvKind::line;
+  }
+
+  int32_t check_segment(OvClassRecord& classes) {
+    for (const int32_t rule : at_segments_) {
+      const int32_t status = request_.RuleType[rule] == KN_RULE_AREAS_SEAMLESS
+                                 ? offer(rule, OV_AT_SEGMENT, &classes.left, &classes.right)
+                                 : offer(rule, OV_AT_SEGMENT, classes.self);
+      if (status) return status;
+    }
+    replace_by_answer(classes.self);
+    return 0;
+  }
+
+  int32_t check_line_vertex(OvVertex& vertex, OvHalves halves) {
+    if (at_vertices_.empty()) return 0;
+    OvClassList errors{}, segments{};
+    for (const OvHalfSegment* half : halves) {
+      OvSegmentRecord& segment = *half->segment;
+      if (segment.classes->self) ov_classlist_merge(pools_, errors, *segment.classes->self);
+      if (segment.renumbered) ov_classlist_merge(pools_, segments, *segment.renumbered);
+      if (!half->is_first()) ov_classlist_free(pools_, segment.renumbered);
+    }
+    for (const int32_t rule : at_vertices_) {
+      if (request_.RuleType[rule] == KN_RULE_LINE_WITHOUT_LOOPS)
+        if (const int32_t status = offer(rule, OV_AT_COUNTED_VERTEX, vertex.classes, &segments))
+          return status;
+      if (const int32_t status = offer(rule, OV_AT_VERTEX, vertex.classes, &errors)) return status;
+    }
+    ov_classlist_clear(pools_, errors);
+    ov_classlist_clear(pools_, segments);
+    return 0;
+  }
+
+  // Only points ask what lies around them.
+  int32_t check_point(OvVertex& vertex, OvHalves halves) {
+    const OvClassEntry* point = vertex.classes->first;
+    while (point && !ov_key_is(work_, point->key, OvKind::point)) point = point->next;
+    OvClassList around{};
+    if (point) ov_output_merge_sides(pools_, halves, around);
+    const int32_t status = offer_all(at_vertices_, OV_AT_VERTEX, vertex.classes, &around);
+    ov_classlist_clear(pools_, around);
+    return status;
+  }
+
+  // ---- Step 3
+
+  // Here each line has segments of its own, between vertices with serials. Upright lines are
+  // points.
+  int32_t check_lines_in_areas() {
+    const auto at_vertex = [&](OvVertex& vertex, OvHalves halves) {
+      return vertex.classes ? check_point(vertex, halves) : 0;
+    };
+    if (const int32_t status = ov_output_each_vertex(work_, ov_walk_all, at_vertex)) return status;
+    return each_segment([&](OvHalfSegment& half) {
+      if (half.vertex->serial == 0) return 0;
+      OvHalfSegment* const only[] = {&half};
+      OvClassList beside{};
+      ov_output_merge_sides(pools_, only, beside);
+      const int32_t status =
+          offer_all(at_segments_, OV_AT_FACE, &beside, half.segment->classes->self);
+      ov_classlist_clear(pools_, beside);
+      return status;
+    });
+  }
+
+  // ---- Pairs
+
+  int32_t write_pairs() {
+    if (ov_tripleset_size(pairs_) == 0) return 0;
+    int32_t status = ov_output_open_binrel(work_);
+    int32_t elements = 0;  // of the feature at hand
+    for (OvTriple* pair = ov_tripleset_first(pairs_); pair && !status;
+         pair = ov_tripleset_next(pair)) {
+      const auto write = [&](int32_t code, int32_t partner) {
+        status = ov_output_write_binrel(work_, code, pair->a, partner, pair->count);
+      };
+      if (mode_ == kLineStep || mode_ == kPointStep) {
+        if (pair->kind != OV_PAIR_COMMON_ENDS || pair->count >= 2) write(pair->kind, pair->b);
+      } else if (pair->b <= kMaxFeature) {
+        elements = pair->count;
+        if (mode_ == kIntegration) write(kAreaInArea, pair->a);  // an area holds itself
+      } else if (pair->count == elements) {
+        write(mode_ == kIntegration ? kAreaInArea : kLineInArea, pair->b);
+      }
+    }
+    return status;
+  }
+
+  OvWorkArea& work_;
+  KN_PoolSet& pools_;
+  const OverlayControlData& request_;
+  const int32_t mode_;
+  const std::vector<int32_t> at_segments_, at_vertices_;
+  const bool counts_segments_;
+  OvTripleSet* const pairs_;
+  OvClassList answer_{};
+};
+
+void log_banner(const OvWorkArea& work) {
+  if (!ov_logging(work)) return;
+  KN_Log_Print_Both("\n\n");
+  KN_Log_Section(work.log, "VALIDATION");
+  KN_Log_Print_Both("\n");
+}
+
+}  // namespace
+
+int32_t ov_validate_run(OvWorkArea& work) {
+  const OverlayControlData& request = work.params->request;
+  if (request.RuleTypeCount == 0) return 0;
+  log_banner(work);
+  const bool is_step = work.params->markers.checks_elements;
+  const int32_t mode = is_step ? request.ValidationMode : kIntegration;
+  if (is_step && (mode < kLineStep || mode > kLinesInAreasStep)) return OV_VALIDATION_MODE;
+  const bool known =
+      mode == kLinesInAreasStep ||
+      std::all_of(request.RuleType, request.RuleType + request.RuleTypeCount, is_known);
+  if (!known || !request.RuleCheckHook) return OV_RULE_NOT_CHECKED;
+  return Phase(work, mode).run();
+}

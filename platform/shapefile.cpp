@@ -1,0 +1,262 @@
+#include "platform/shapefile.h"
+
+#include <shapefil.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <functional>
+#include <memory>
+#include <new>
+#include <utility>
+
+namespace {
+
+// --- The files under the library ---
+//
+// The library seeks before every record, which empties a stream's buffer each time, and overlooks
+// most failed writes. These streams seek only when they must move, and remember a failure.
+
+constexpr std::size_t kBufferBytes = 1 << 16;
+
+struct Stream {
+  FILE* file;
+  bool* write_failed;  // null in a reader
+  SAOffset position = 0;
+  bool is_writing = false;
+  char buffer[kBufferBytes];
+
+  bool check(bool done) {
+    if (!done && write_failed) *write_failed = true;
+    return done;
+  }
+  bool move(SAOffset offset, int whence) {
+    const bool moved = fseeko(file, static_cast<off_t>(offset), whence) == 0;
+    position = static_cast<SAOffset>(ftello(file));
+    return check(moved);
+  }
+  // A stream must seek between reading and writing.
+  void turn(bool writing) {
+    if (std::exchange(is_writing, writing) != writing) move(position, SEEK_SET);
+  }
+};
+
+// The library hands the hook that opens a file nothing but its name.
+thread_local bool* write_failed_of_new_streams = nullptr;
+
+Stream& stream_of(SAFile file) {
+  return *reinterpret_cast<Stream*>(file);
+}
+
+SAFile open_stream(const char* name, const char* access) {
+  std::unique_ptr<Stream> stream(new (std::nothrow) Stream);
+  char mode[8];
+  std::snprintf(mode, sizeof mode, "%se", access);  // not inherited by the host's children
+  if (!stream || !(stream->file = std::fopen(name, mode))) return nullptr;
+  stream->write_failed = write_failed_of_new_streams;
+  std::setvbuf(stream->file, stream->buffer, _IOFBF, kBufferBytes);
+  return reinterpret_cast<SAFile>(stream.release());
+}
+
+SAOffset read_stream(void* data, SAOffset size, SAOffset count, SAFile file) {
+  Stream& stream = stream_of(file);
+  stream.turn(false);
+  const SAOffset bytes = std::fread(data, 1, size * count, stream.file);
+  stream.position += bytes;
+  return size ? bytes / size : 0;
+}
+
+SAOffset write_stream(void* data, SAOffset size, SAOffset count, SAFile file) {
+  if (!data) return 0;  // the columns of a table that has none yet
+  Stream& stream = stream_of(file);
+  stream.turn(true);
+  const SAOffset bytes = std::fwrite(data, 1, size * count, stream.file);
+  stream.position += bytes;
+  return stream.check(bytes == size * count) ? count : 0;
+}
+
+SAOffset seek_stream(SAFile file, SAOffset offset, int whence) {
+  Stream& stream = stream_of(file);
+  const bool is_there = whence == SEEK_SET && offset == stream.position;
+  return !is_there && !stream.move(offset, whence);
+}
+
+int flush_stream(SAFile file) {
+  Stream& stream = stream_of(file);
+  return !stream.check(std::fflush(stream.file) == 0);
+}
+
+int close_stream(SAFile file) {
+  const std::unique_ptr<Stream> stream(&stream_of(file));
+  return !stream->check(std::fclose(stream->file) == 0);
+}
+
+SAHooks hooks_that_report_to(bool* write_failed) {
+  write_failed_of_new_streams = write_failed;
+  SAHooks hooks;
+  SASetupDefaultHooks(&hooks);
+  hooks.FOpen = open_stream;
+  hooks.FRead = read_stream;
+  hooks.FWrite = write_stream;
+  hooks.FSeek = seek_stream;
+  hooks.FTell = [](SAFile file) { return stream_of(file).position; };
+  hooks.FFlush = flush_stream;
+  hooks.FClose = close_stream;
+  hooks.Error = [](const char*) {};
+  return hooks;
+}
+
+using Object = std::unique_ptr<SHPObject, decltype(&SHPDestroyObject)>;
+
+// --- What a foreign file claims ---
+
+// The library takes an index of more than a million records that is cut short for a shorter one.
+bool index_is_whole(const std::string& name, int32_t records) {
+  constexpr long kLengthAt = 24;
+  constexpr int64_t kHeaderWords = 50, kEntryWords = 4;  // of 16 bits
+  std::unique_ptr<FILE, int (*)(FILE*)> index(std::fopen((name + ".shx").c_str(), "rbe"),
+                                              std::fclose);
+  if (!index) index.reset(std::fopen((name + ".SHX").c_str(), "rbe"));
+  if (!index || std::fseek(index.get(), kLengthAt, SEEK_SET)) return false;
+  int64_t words = 0;
+  for (int byte = 0; byte < 4; ++byte) words = words * 256 + std::fgetc(index.get());
+  return (words - kHeaderWords) / kEntryWords == records;
+}
+
+bool is_range(double low, double high) {
+  return std::isfinite(low) && std::isfinite(high) && low <= high;
+}
+
+bool is_one_of(int type, std::initializer_list<int> types) {
+  return std::ranges::find(types, type) != types.end();
+}
+
+bool is_sound(const SHPObject& object) {
+  if (is_one_of(object.nSHPType, {SHPT_NULL, SHPT_POINT, SHPT_POINTZ, SHPT_POINTM, SHPT_MULTIPOINT,
+                                  SHPT_MULTIPOINTZ, SHPT_MULTIPOINTM}))
+    return true;
+  if (!is_one_of(object.nSHPType, {SHPT_ARC, SHPT_ARCZ, SHPT_ARCM, SHPT_POLYGON, SHPT_POLYGONZ,
+                                   SHPT_POLYGONM, SHPT_MULTIPATCH}))
+    return false;
+  if (object.nVertices == 0) return true;
+  const std::span starts(object.panPartStart, object.nParts);
+  return !starts.empty() && starts.front() >= 0 && starts.back() < object.nVertices &&
+         std::ranges::adjacent_find(starts, std::greater_equal()) == starts.end();
+}
+
+// --- Numbers as text ---
+
+bool append_number(std::string& row, double value, const ShapefileColumn& column) {
+  if (!std::isfinite(value)) return false;
+  row.append(column.width, ' ');
+  char* const end = row.data() + row.size();
+  char* const begin = end - column.width;
+  for (int32_t decimals = column.decimals; decimals >= 0; --decimals) {
+    const auto [last, error] = std::to_chars(begin, end, value, std::chars_format::fixed, decimals);
+    if (error != std::errc()) continue;
+    std::fill(begin, std::copy_backward(begin, last, end), ' ');
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+ShapefileReader::ShapefileReader(const std::string& name) {
+  SAHooks hooks = hooks_that_report_to(nullptr);
+  std::unique_ptr<SHPInfo, decltype(&SHPClose)> shapes(
+      SHPOpenLL((name + ".shp").c_str(), "rb", &hooks), SHPClose);
+  if (!shapes) return;
+  int type;
+  double low[4], high[4];
+  SHPGetInfo(shapes.get(), &records_, &type, low, high);
+  if (!index_is_whole(name, records_)) return;
+  if (records_ > 0) {
+    if (!is_range(low[0], high[0]) || !is_range(low[1], high[1])) return;
+    extent_ = {low[0], low[1], high[0], high[1]};
+  }
+  type_ = static_cast<ShapefileType>(type);
+  SHPSetFastModeReadObject(shapes.get(), true);
+  shapes_ = shapes.release();
+}
+
+ShapefileReader::~ShapefileReader() {
+  if (shapes_) SHPClose(static_cast<SHPHandle>(shapes_));
+}
+
+bool ShapefileReader::read(int32_t record, ShapefileShape& shape, KN_Mbr& box) {
+  const Object object(SHPReadObject(static_cast<SHPHandle>(shapes_), record), SHPDestroyObject);
+  if (!object || !is_sound(*object)) return false;
+  box = {object->dfXMin, object->dfYMin, object->dfXMax, object->dfYMax};
+  shape.clear();
+  if (object->nVertices == 0) return true;
+  // Points before the first part belong to none.
+  const int32_t first = object->nParts ? object->panPartStart[0] : 0;
+  shape.x.assign(object->padfX + first, object->padfX + object->nVertices);
+  shape.y.assign(object->padfY + first, object->padfY + object->nVertices);
+  for (const int start : std::span(object->panPartStart, object->nParts))
+    shape.part_starts.push_back(start - first);
+  return true;
+}
+
+int32_t ShapefileWriter::create(const std::string& name, ShapefileType type,
+                                std::span<const ShapefileColumn> columns) {
+  if (const int32_t status = close()) return status;
+  type_ = type;
+  columns_ = columns;
+  extent_ = KN_EMPTY_MBR;
+  SAHooks hooks = hooks_that_report_to(&write_failed_);
+  shapes_ = SHPCreateLL((name + ".shp").c_str(), static_cast<int>(type), &hooks);
+  if (write_failed_) return OV_SHAPEFILE_WRITE;
+  if (!shapes_) return OV_SHAPEFILE_OPEN;
+
+  const DBFHandle table = DBFCreateLL((name + ".dbf").c_str(), nullptr, &hooks);
+  table_ = table;
+  if (write_failed_) return OV_SHAPEFILE_WRITE;
+  if (!table) return OV_SHAPEFILE_COLUMNS;
+  // Else the mark is written behind every row, and each row seeks back over it.
+  DBFSetWriteEndOfFileChar(table, false);
+  for (const ShapefileColumn& column : columns)
+    if (DBFAddNativeFieldType(table, column.name, 'N', column.width, column.decimals) < 0)
+      return OV_SHAPEFILE_COLUMNS;
+  return 0;
+}
+
+int32_t ShapefileWriter::write(const ShapefileShape& shape, std::initializer_list<double> values) {
+  row_.assign(1, ' ');  // not deleted
+  const ShapefileColumn* column = columns_.data();
+  for (const double value : values)
+    if (!append_number(row_, value, *column++)) return OV_SHAPEFILE_VALUE;
+
+  const Object object(
+      SHPCreateObject(shape.points() ? static_cast<int>(type_) : SHPT_NULL, -1,
+                      static_cast<int>(shape.part_starts.size()), shape.part_starts.data(), nullptr,
+                      shape.points(), shape.x.data(), shape.y.data(), nullptr, nullptr),
+      SHPDestroyObject);
+  if (shape.points())
+    extent_ = {std::min(extent_.xmin, object->dfXMin), std::min(extent_.ymin, object->dfYMin),
+               std::max(extent_.xmax, object->dfXMax), std::max(extent_.ymax, object->dfYMax)};
+  const int record = SHPWriteObject(static_cast<SHPHandle>(shapes_), -1, object.get());
+  if (record < 0 || !DBFWriteTuple(static_cast<DBFHandle>(table_), record, row_.data()))
+    write_failed_ = true;
+  return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
+}
+
+int32_t ShapefileWriter::close() {
+  if (const auto shapes = static_cast<SHPHandle>(std::exchange(shapes_, nullptr))) {
+    // The library's own extent forgets a first point at the origin.
+    if (extent_.xmin <= extent_.xmax) {
+      shapes->adBoundsMin[0] = extent_.xmin;
+      shapes->adBoundsMin[1] = extent_.ymin;
+      shapes->adBoundsMax[0] = extent_.xmax;
+      shapes->adBoundsMax[1] = extent_.ymax;
+    }
+    SHPClose(shapes);
+  }
+  if (const auto table = static_cast<DBFHandle>(std::exchange(table_, nullptr))) {
+    DBFSetWriteEndOfFileChar(table, true);
+    DBFClose(table);
+  }
+  return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
+}

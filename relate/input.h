@@ -1,0 +1,76 @@
+#pragma once
+
+// The two inputs of a relate, and how they are fetched from the host: for the whole graph or for
+// one chunk. Everything lies in the context's current channel cache. Failures are thrown.
+
+#include "host/part_index.h"
+#include "operations/frame.h"
+#include "request/runs.h"
+
+struct KN_Tile;
+
+struct KN_RelatePairing {
+  KN_Pairing kinds;
+  KN_FTYPE first, second;
+
+  // Then the features of the queried class are also each other's partners.
+  constexpr bool of_one_kind() const { return first == second; }
+  constexpr bool has_lines() const { return first == KN_FTYPE_LINE || second == KN_FTYPE_LINE; }
+};
+
+constexpr KN_RelatePairing kAreaArea{KN_Pairing::area_area, KN_FTYPE_AREA, KN_FTYPE_AREA};
+constexpr KN_RelatePairing kLineArea{KN_Pairing::line_area, KN_FTYPE_LINE, KN_FTYPE_AREA};
+constexpr KN_RelatePairing kPointArea{KN_Pairing::point_area, KN_FTYPE_POINT, KN_FTYPE_AREA};
+constexpr KN_RelatePairing kLineLine{KN_Pairing::line_line, KN_FTYPE_LINE, KN_FTYPE_LINE};
+constexpr KN_RelatePairing kPointLine{KN_Pairing::point_line, KN_FTYPE_POINT, KN_FTYPE_LINE};
+constexpr KN_RelatePairing kPointPoint{KN_Pairing::point_point, KN_FTYPE_POINT, KN_FTYPE_POINT};
+
+// What the host has asked.
+struct KN_RelateCall {
+  KN_RelatePairing pairing;
+  KN_Class& cls;
+  int64_t** selection;
+  KN_OPTION relation;
+
+  KN_Graph& graph() const { return *cls.graph; }
+  KN_Context& context() const { return *cls.graph->context; }
+  bool selects() const { return selection && *selection; }
+  bool asks_disjoint() const { return relation == KN_OPTION_RELATE_DISJOINT; }
+};
+
+// Features of one kind. Parts of lines that have no length lie in the image's point table.
+struct KN_RelateInput {
+  KN_FTYPE kind;
+  KN_BlockPtr<KN_ClassImage> image;
+  KN_PartIndex parts{};
+
+  const KN_IdMap& features() const { return image->kind(kind).ids; }
+  bool has_records(KN_FTYPE table) const { return image->kind(table).geometry.records > 1; }
+};
+
+// The features that are asked about, and their further partners. From here on a feature is known by
+// its place in both: from 0, the first input before the second.
+struct KN_RelateInputs {
+  KN_RelateInput first, second;
+
+  int32_t queried() const { return first.features().count(); }
+  int32_t count() const { return queried() + second.features().count(); }
+
+  int32_t place(const KN_RelateInput& input, int32_t feature) const {
+    return (&input == &first ? 0 : queried()) + feature - 1;
+  }
+
+  // The parts of a line, or the points of a multipoint.
+  int32_t parts_of(int32_t place) const {
+    return place < queried() ? first.parts.part_counts[place]
+                             : second.parts.part_counts[place - queried()];
+  }
+};
+
+KN_RelateInputs KN_Relate_Fetch_Input(const KN_RelateCall& call);
+
+// The same for the features that reach into a chunk, each of them whole, but none of the class
+// `excluded`, which may be null. `searched` is where it has looked for partners. KN_STATUS 287 asks
+// to split the chunk, and 166 says that the last split was in vain.
+KN_RelateInputs KN_Chunk_Fetch_Relate_Input(const KN_RelateCall& call, KN_Tile& chunk,
+                                            const KN_Class* excluded, KN_Mbr& searched);

@@ -1,0 +1,385 @@
+// A relation is set algebra on the pairs that the passes find: "touches" is "has a vertex in
+// common" less "covers the same side of an edge". Some relations hold when all parts of a feature
+// take part, or only some; for these the links keep their parts until every run has been made.
+//
+// Areas and points take one run. Parts of lines that have no length are points, which further runs
+// relate under the nearest relation that points have. Their links join those of the lines.
+
+#include "relate/rules.h"
+
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "relate/drop_outs.h"
+#include "relate/pairs.h"
+
+namespace {
+
+constexpr KN_OPTION kAdjoins = KN_OPTION_RELATE_ADJOINS;
+constexpr KN_OPTION kInteriorsMeet = KN_OPTION_RELATE_INTERIORS_MEET;
+constexpr KN_OPTION kTouchesAlong = KN_OPTION_RELATE_TOUCHES_ALONG;
+constexpr KN_OPTION kTouchesAtPoints = KN_OPTION_RELATE_TOUCHES_AT_POINTS;
+constexpr KN_OPTION kTouches = KN_OPTION_RELATE_TOUCHES;
+constexpr KN_OPTION kWithin = KN_OPTION_RELATE_WITHIN;
+constexpr KN_OPTION kCoveredBy = KN_OPTION_RELATE_COVERED_BY;
+constexpr KN_OPTION kOverlaps = KN_OPTION_RELATE_OVERLAPS;
+constexpr KN_OPTION kCrosses = KN_OPTION_RELATE_CROSSES;
+constexpr KN_OPTION kRunsAlong = KN_OPTION_RELATE_RUNS_ALONG;
+constexpr KN_OPTION kAtEnd = KN_OPTION_RELATE_AT_END;
+constexpr KN_OPTION kInnerVertex = KN_OPTION_RELATE_INNER_VERTEX;
+constexpr KN_OPTION kEndsMeet = KN_OPTION_RELATE_ENDS_MEET;
+constexpr KN_OPTION kMeetsOutline = KN_OPTION_RELATE_MEETS_OUTLINE;
+constexpr KN_OPTION kIntersects = KN_OPTION_RELATE_INTERSECTS;
+constexpr KN_OPTION kDisjoint = KN_OPTION_RELATE_DISJOINT;
+constexpr KN_OPTION kEquals = KN_OPTION_RELATE_EQUALS;
+
+// ---- What the records of one run say
+
+struct Findings {
+  KN_Links certain = {};  // the features are related
+  KN_Links parts = {};    // this part of a takes part
+  KN_Links denied = {};   // the features are not, whatever a further run finds
+};
+
+// A run is asked only for relations that its pairing has, and makes only the passes that these
+// need. So whatever is left to a `default` below is the union of all that was found.
+KN_Links everything(const KN_RelateRecords& found) {
+  KN_Links all = found.around;
+  for (const auto& [pass, links] : found.passes) all = all + links;
+  return all;
+}
+
+using enum OvRelatePass;
+
+Findings area_area(const KN_RelateRecords& found, KN_OPTION relation) {
+  switch (relation) {
+    case kTouchesAlong:
+      return {found[areas_across] - found[areas_same_side]};
+    case kTouchesAtPoints:
+      return {found[areas_at_vertex] - found[areas_across] - found[areas_same_side]};
+    case kTouches:
+      return {found[areas_at_vertex] - found[areas_same_side]};
+    case kWithin:
+    case kCoveredBy:
+      return {found.full};
+    case kOverlaps:
+      return {found[areas_counted_overlap] - found.full - found.full.reversed()};
+    case kEquals:
+      return {found.full & found.full.reversed()};
+    default:
+      return {everything(found)};
+  }
+}
+
+Findings line_area(const KN_RelateRecords& found, KN_OPTION relation) {
+  const KN_Links& inside = found[line_inside];
+  switch (relation) {
+    case kTouchesAlong:
+      return {.certain = found[line_along_outline], .denied = inside};
+    case kTouchesAtPoints:
+      return {.certain = found[line_meets_outline], .denied = inside + found[line_along_outline]};
+    case kTouches:
+      return {.certain = found[line_meets_outline], .denied = inside};
+    case kWithin:
+      return {.parts = inside & found.full};
+    case kCoveredBy:
+      return {.parts = found.full};
+    case kCrosses:
+      return {.certain = inside - found.full, .parts = inside & found.full};
+    default:
+      return {everything(found)};
+  }
+}
+
+Findings point_area(const KN_RelateRecords& found, KN_OPTION relation) {
+  switch (relation) {
+    case kTouchesAtPoints:
+      return {.certain = found[point_on_outline], .denied = found.around};
+    case kWithin:
+    case kCoveredBy:
+    case kCrosses:
+      return {.parts = found.around};
+    default:
+      return {everything(found)};
+  }
+}
+
+// Unlike the points of a multipoint, each part of no length touches by itself.
+Findings line_points_area(const KN_RelateRecords& found, KN_OPTION relation) {
+  if (relation == kTouchesAtPoints) return {found[point_on_outline] - found.around};
+  return point_area(found, relation);
+}
+
+Findings line_line(const KN_RelateRecords& found, KN_OPTION relation) {
+  switch (relation) {
+    case kTouchesAtPoints:
+      return {found[lines_at_end].of_features() -
+              (found[lines_along] + found[lines_inside]).of_features()};
+    case kWithin:
+    case kCoveredBy:
+      return {.parts = found.full};
+    case kOverlaps: {
+      const KN_Links nested = found.full + found.full.reversed();
+      return {.certain = found[lines_counted_overlap] - nested, .parts = nested};
+    }
+    case kCrosses:
+      return {found[lines_inside] - found[lines_along]};
+    default:
+      return {everything(found)};
+  }
+}
+
+Findings point_line(const KN_RelateRecords& found, KN_OPTION relation) {
+  const KN_Links only_at_end = found[point_at_end] - found[point_inside_line];
+  switch (relation) {
+    case kTouchesAtPoints:
+      return {only_at_end};
+    case kWithin:
+    case kCoveredBy:
+      return {.parts = found[line_has_point] - only_at_end};
+    default:
+      return {everything(found)};
+  }
+}
+
+Findings point_point(const KN_RelateRecords& found, KN_OPTION) {
+  return {.certain = found[features_coincide], .parts = found[points_coincide]};
+}
+
+// ---- The runs of a pairing
+
+// The tables that a run relates, and the rules for its records.
+struct RunKind {
+  KN_Setup setup;
+  KN_Pairing pairing;
+  KN_FTYPE tables[2];
+  Findings (*judge)(const KN_RelateRecords& found, KN_OPTION relation);
+};
+
+constexpr KN_FTYPE kAreas = KN_FTYPE_AREA, kLines = KN_FTYPE_LINE, kPoints = KN_FTYPE_POINT;
+
+constexpr RunKind kAreasWithAreas{
+    KN_Setup::Area_Relate_Area, KN_Pairing::area_area, {kAreas, kAreas}, area_area};
+constexpr RunKind kLinesWithAreas{
+    KN_Setup::Line_Relate_Area, KN_Pairing::line_area, {kLines, kAreas}, line_area};
+constexpr RunKind kPointsWithAreas{
+    KN_Setup::Point_Relate_Area, KN_Pairing::point_area, {kPoints, kAreas}, point_area};
+constexpr RunKind kPointPartsWithAreas{
+    KN_Setup::Line_Points_Relate_Area, KN_Pairing::point_area, {kPoints, kAreas}, line_points_area};
+constexpr RunKind kLinesWithLines{
+    KN_Setup::Line_Relate_Line, KN_Pairing::line_line, {kLines, kLines}, line_line};
+constexpr RunKind kPointsWithLines{
+    KN_Setup::Point_Relate_Line, KN_Pairing::point_line, {kPoints, kLines}, point_line};
+constexpr RunKind kPointPartsWithLines{
+    KN_Setup::Line_Points_Relate_Line, KN_Pairing::point_line, {kPoints, kLines}, point_line};
+constexpr RunKind kPointsWithPoints{
+    KN_Setup::Point_Relate_Point, KN_Pairing::point_point, {kPoints, kPoints}, point_point};
+constexpr RunKind kPointPartsWithPoints{
+    KN_Setup::Point_Parts_Relate, KN_Pairing::point_point, {kPoints, kPoints}, point_point};
+
+// The relation that a run is given in place of the one asked for; without one it is not made.
+struct Substitute {
+  KN_OPTION asked;
+  std::optional<KN_OPTION> given = {};
+};
+
+constexpr Substitute kForLinePointsInAreas[] = {{kTouchesAlong, kTouchesAtPoints},
+                                                {kTouches, kTouchesAtPoints},
+                                                {kCrosses, kWithin},
+                                                {kRunsAlong, kMeetsOutline}};
+constexpr Substitute kForLines[] = {{kEquals, kCoveredBy}};
+constexpr Substitute kForLinePointsOnLines[] = {{kCrosses, kWithin},
+                                                {kRunsAlong, kMeetsOutline},
+                                                {kIntersects, kMeetsOutline},
+                                                {kEquals, kCoveredBy},
+                                                {kOverlaps},
+                                                {kAtEnd},
+                                                {kInnerVertex},
+                                                {kEndsMeet}};
+constexpr Substitute kForLinesOnLinePoints[] = {{kCrosses, kWithin},
+                                                {kRunsAlong, kMeetsOutline},
+                                                {kIntersects, kMeetsOutline},
+                                                {kWithin},
+                                                {kCoveredBy},
+                                                {kEquals},
+                                                {kOverlaps},
+                                                {kAtEnd},
+                                                {kInnerVertex},
+                                                {kEndsMeet}};
+constexpr Substitute kForLinePoints[] = {{kOverlaps, kWithin},
+                                         {kRunsAlong, kInteriorsMeet},
+                                         {kAtEnd, kOverlaps},
+                                         {kIntersects, kInteriorsMeet},
+                                         {kEquals, kCoveredBy},
+                                         {kTouchesAtPoints},
+                                         {kCrosses},
+                                         {kInnerVertex},
+                                         {kEndsMeet}};
+constexpr Substitute kForPointsOnLines[] = {{kCrosses, kWithin}};
+constexpr Substitute kForPointsOnLinePoints[] = {{kCoveredBy, kWithin},
+                                                 {kCrosses, kWithin},
+                                                 {kMeetsOutline, kInteriorsMeet},
+                                                 {kTouchesAtPoints},
+                                                 {kAtEnd}};
+
+// Which of the two tables must have records for a run to be made.
+enum class Needs { nothing, first, second, either, both };
+
+using Side = KN_RelateInput KN_RelateInputs::*;
+constexpr Side kFirst = &KN_RelateInputs::first, kSecond = &KN_RelateInputs::second;
+
+struct Turn {
+  const RunKind& kind;
+  Needs needs = Needs::nothing;
+  std::span<const Substitute> substitutes = {};
+  Side sides[2] = {kFirst, kSecond};
+  bool changes_sides = false;  // a is of layer 2
+};
+
+constexpr Turn kAreaAreaTurns[] = {{kAreasWithAreas}};
+constexpr Turn kLineAreaTurns[] = {{kLinesWithAreas, Needs::first},
+                                   {kPointPartsWithAreas, Needs::first, kForLinePointsInAreas}};
+constexpr Turn kPointAreaTurns[] = {{kPointsWithAreas}};
+constexpr Turn kLineLineTurns[] = {
+    {kLinesWithLines, Needs::either, kForLines},
+    {kPointPartsWithLines, Needs::both, kForLinePointsOnLines, {kFirst, kFirst}},
+    {kPointPartsWithLines, Needs::both, kForLinePointsOnLines},
+    {kPointPartsWithLines, Needs::both, kForLinesOnLinePoints, {kFirst, kFirst}, true},
+    {kPointPartsWithLines, Needs::both, kForLinesOnLinePoints, {kSecond, kFirst}, true},
+    {kPointPartsWithPoints, Needs::either, kForLinePoints}};
+constexpr Turn kPointLineTurns[] = {{kPointsWithLines, Needs::second, kForPointsOnLines},
+                                    {kPointPartsWithPoints, Needs::second, kForPointsOnLinePoints}};
+constexpr Turn kPointPointTurns[] = {{kPointsWithPoints}};
+
+struct Plan {
+  std::span<const Turn> turns;
+  KN_OPTION relations[13];  // 0 behind the last
+  KN_STATUS refusal = KN_STATUS_RELATION_OPTION;
+};
+
+// By KN_Pairing.
+constexpr Plan kPlans[] = {
+    {kAreaAreaTurns,
+     {kAdjoins, kInteriorsMeet, kTouchesAlong, kTouchesAtPoints, kTouches, kWithin, kCoveredBy,
+      kOverlaps, kMeetsOutline, kIntersects, kDisjoint, kEquals}},
+    {kLineAreaTurns,
+     {kInteriorsMeet, kTouchesAlong, kTouchesAtPoints, kTouches, kWithin, kCoveredBy, kCrosses,
+      kRunsAlong, kMeetsOutline, kIntersects, kDisjoint}},
+    {kPointAreaTurns,
+     {kInteriorsMeet, kTouchesAtPoints, kWithin, kCoveredBy, kCrosses, kMeetsOutline, kIntersects,
+      kDisjoint}},
+    {kLineLineTurns,
+     {kInteriorsMeet, kTouchesAtPoints, kWithin, kCoveredBy, kOverlaps, kCrosses, kRunsAlong,
+      kAtEnd, kInnerVertex, kEndsMeet, kIntersects, kDisjoint, kEquals},
+     KN_STATUS_LINES_RELATION},
+    {kPointLineTurns,
+     {kInteriorsMeet, kTouchesAtPoints, kWithin, kCoveredBy, kCrosses, kAtEnd, kMeetsOutline,
+      kDisjoint}},
+    {kPointPointTurns, {kInteriorsMeet, kWithin, kCoveredBy, kOverlaps, kDisjoint, kEquals}},
+};
+
+bool is_due(const Turn& turn, const KN_RelateLayers& layers) {
+  const bool first = layers.sides[0]->has_records(layers.tables[0]);
+  const bool second = layers.sides[1]->has_records(layers.tables[1]);
+  const bool holds[] = {true, first, second, first || second, first && second};
+  return holds[static_cast<int32_t>(turn.needs)];
+}
+
+std::optional<KN_OPTION> relation_for(const Turn& turn, KN_OPTION asked) {
+  const auto substitute = std::ranges::find(turn.substitutes, asked, &Substitute::asked);
+  return substitute != turn.substitutes.end() ? substitute->given : asked;
+}
+
+KN_RelateRecords run(const KN_RelateCall& call, const RunKind& kind, const KN_RelateLayers& layers,
+                     KN_OPTION relation, std::optional<KN_RelationSet>& survivors) {
+  KN_ClassImage* first = layers.sides[0]->image.get();
+  const auto request = KN_New_Request(call.context());
+  KN_Request_Setup(*request, kind.setup, {.images = {first, layers.sides[1]->image.get()}});
+  if (first->tile_status && !call.pairing.has_lines())
+    request->control.DistressHook = KN_Service_Chunk_Status;
+  if (survivors) survivors->listen(*request, layers);
+  KN_Check(KN_Request_Run_Relate(*request, kind.pairing, relation));
+  return KN_Relate_Read_Records(*request, layers);
+}
+
+Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
+                   std::optional<KN_RelationSet>& survivors) {
+  const Plan& plan = kPlans[static_cast<int32_t>(call.pairing.kinds)];
+  const bool known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
+  Findings all;
+  for (const Turn& turn : plan.turns) {
+    const RunKind& kind = turn.kind;
+    const KN_RelateLayers layers{inputs,
+                                 {&(inputs.*turn.sides[0]), &(inputs.*turn.sides[1])},
+                                 {kind.tables[0], kind.tables[1]}};
+    if (!is_due(turn, layers)) continue;
+    if (!known) throw plan.refusal;
+    const std::optional<KN_OPTION> relation = relation_for(turn, call.relation);
+    if (!relation) continue;
+
+    Findings found = kind.judge(run(call, kind, layers, *relation, survivors), *relation);
+    if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
+    all = {all.certain + found.certain, all.parts + found.parts, all.denied + found.denied};
+  }
+  return all;
+}
+
+// ---- From parts to features
+
+bool parts_suffice(const KN_RelateCall& call, const KN_RelateInputs& inputs, const KN_Link& pair,
+                   int32_t parts) {
+  const bool all = parts == inputs.parts_of(pair.a);
+  switch (call.relation) {
+    case kWithin:
+    case kCoveredBy:
+      return all;
+    case kEquals:
+      return all && (call.pairing.has_lines() || parts == inputs.parts_of(pair.b));
+    case kOverlaps:
+    case kCrosses:
+      return !all;
+    default:
+      return true;
+  }
+}
+
+// A part that meets several parts of b counts once.
+KN_Links count_parts(const KN_RelateCall& call, const KN_RelateInputs& inputs,
+                     const KN_Links& links) {
+  std::vector<KN_Link> related;
+  for (auto link = links.begin(); link != links.end();) {
+    const KN_Link pair{link->a, link->b, 0, 0};
+    int32_t parts = 0;
+    for (const auto first = link; link != links.end() && link->a == pair.a && link->b == pair.b;
+         ++link)
+      parts += link == first || link->part_a != link[-1].part_a;
+    if (parts_suffice(call, inputs, pair, parts)) related.push_back(pair);
+  }
+  return KN_Links(std::move(related));
+}
+
+}  // namespace
+
+KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInputs& inputs) {
+  std::optional<KN_RelationSet> survivors;
+  if (KN_Relate_Lists_Drop_Outs(call)) survivors.emplace(inputs);
+  const Findings found = run_turns(call, inputs, survivors);
+
+  KN_RelateAnswer answer{&call.graph()};
+  for (const KN_RelateInput* input : {&inputs.first, &inputs.second}) {
+    for (const KN_IdEntry& entry : input->features().entries) {
+      const auto place = static_cast<int32_t>(answer.features.size());
+      answer.features.push_back({entry.class_number, entry.id, input == &inputs.first,
+                                 survivors && survivors->has_dropped_out(place)});
+    }
+  }
+
+  const KN_Links related = found.certain.of_features() + count_parts(call, inputs, found.parts) -
+                           found.denied.of_features();
+  const int32_t first_partner = call.pairing.of_one_kind() ? 0 : inputs.queried();
+  for (const KN_Link& link : related)
+    if (link.a < inputs.queried() && link.b >= first_partner && link.a != link.b)
+      answer.pairs.push_back({link.a, link.b});
+  return answer;
+}

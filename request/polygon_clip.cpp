@@ -1,0 +1,275 @@
+// The lines through the rectangle's sides divide the plane around it into eight regions. While the
+// ring is outside, only its way through them matters, and that is one number: how many eighths of a
+// turn it has gone round since it left. When it comes back, the corners within that turn are put
+// between the point where it left and the point where it enters.
+
+#include "request/polygon_clip.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "request/shape_builder.h"
+
+namespace {
+
+constexpr int32_t kLeastRingVertices = 4;
+
+// Anticlockwise, so that corners are odd.
+enum Region {
+  kSouth,
+  kSouthEast,
+  kEast,
+  kNorthEast,
+  kNorth,
+  kNorthWest,
+  kWest,
+  kSouthWest,
+  kInside
+};
+constexpr int32_t kFullTurn = 8, kHalfTurn = 4;
+
+struct Vertex {
+  double x, y, z = OV_NO_VALUE, m = OV_NO_VALUE;
+};
+
+Region region_of(const KN_CoordPair& at, const KN_Mbr& box) {
+  constexpr Region kRegions[3][3] = {
+      {kSouthWest, kSouth, kSouthEast}, {kWest, kInside, kEast}, {kNorthWest, kNorth, kNorthEast}};
+  return kRegions[1 + (at.y > box.ymax) - (at.y < box.ymin)]
+                 [1 + (at.x > box.xmax) - (at.x < box.xmin)];
+}
+
+Region region_at(int64_t eighths) {
+  return static_cast<Region>(eighths & (kFullTurn - 1));
+}
+
+Vertex corner_of(Region corner, const KN_Mbr& box) {
+  return {corner == kSouthEast || corner == kNorthEast ? box.xmax : box.xmin,
+          corner == kNorthEast || corner == kNorthWest ? box.ymax : box.ymin};
+}
+
+// ---- One segment
+
+// Where a segment crosses a side, from 0 at its start to 1 at its end. An end that is inside
+// crosses none.
+struct Crossing {
+  double along;
+  Region side;
+};
+
+struct Passage {
+  Crossing entry{0, kInside}, exit{1, kInside};
+
+  // Narrows the passage to where one coordinate lies between two sides; false if it never does.
+  bool narrow(double from, double to, double low, double high, Region below, Region above) {
+    if ((from < low && to < low) || (from > high && to > high)) return false;
+    const auto crossing = [&](double end) {
+      return Crossing{((end < low ? low : high) - from) / (to - from), end < low ? below : above};
+    };
+    if ((from < low || from > high) && crossing(from).along >= entry.along) entry = crossing(from);
+    if ((to < low || to > high) && crossing(to).along <= exit.along) exit = crossing(to);
+    return true;
+  }
+};
+
+bool KN_Clip_Segment_Rect(const KN_Mbr& box, const Vertex& a, const Vertex& b, Passage& passage) {
+  return passage.narrow(a.x, b.x, box.xmin, box.xmax, kWest, kEast) &&
+         passage.narrow(a.y, b.y, box.ymin, box.ymax, kSouth, kNorth) &&
+         passage.entry.along <= passage.exit.along;
+}
+
+double interpolate(double from, double to, double along) {
+  if (along == 0 || along == 1) return along == 0 ? from : to;
+  const bool missing = from < OV_NO_VALUE_BELOW || to < OV_NO_VALUE_BELOW;
+  return missing ? OV_NO_VALUE : from + along * (to - from);
+}
+
+// Exactly on the side, however the arithmetic rounds.
+Vertex vertex_at(const KN_Mbr& box, const Vertex& a, const Vertex& b, const Crossing& crossing) {
+  const auto [along, side] = crossing;
+  Vertex at{std::min(std::max(interpolate(a.x, b.x, along), box.xmin), box.xmax),
+            std::min(std::max(interpolate(a.y, b.y, along), box.ymin), box.ymax),
+            interpolate(a.z, b.z, along), interpolate(a.m, b.m, along)};
+  if (side == kWest || side == kEast) at.x = side == kWest ? box.xmin : box.xmax;
+  if (side == kSouth || side == kNorth) at.y = side == kSouth ? box.ymin : box.ymax;
+  return at;
+}
+
+// ---- One ring
+
+class RingClipper {
+ public:
+  RingClipper(const KN_RingView& ring, const KN_Mbr& box, KN_Assembly& clipped)
+      : ring_(ring), box_(box), clipped_(clipped), start_(clipped.points()) {
+    if (!ring.parentage.empty()) kept_as_.assign(ring.vertices, kNotKept);
+  }
+
+  void clip() {
+    follow_ring();
+    close_ring();
+    if (clipped_.points() - start_ < kLeastRingVertices) return take_back();
+    clipped_.part_starts.append(start_, nullptr);
+    carry_parentage();
+  }
+
+ private:
+  static constexpr int32_t kNotKept = 0;
+
+  KN_CoordPair place(int64_t i) const { return load<KN_CoordPair>(ring_.xy + 4 * i); }
+
+  Vertex vertex(int64_t i) const {
+    return {place(i).x, place(i).y, ring_.z ? load<double>(ring_.z + 2 * i) : OV_NO_VALUE,
+            ring_.m ? load<double>(ring_.m + 2 * i) : OV_NO_VALUE};
+  }
+
+  // False for a vertex at the place of the one before.
+  bool append(const Vertex& at) {
+    const int32_t count = clipped_.points();
+    if (count > start_ && clipped_.xy[count - 1].x == at.x && clipped_.xy[count - 1].y == at.y)
+      return false;
+    clipped_.xy.append({at.x, at.y}, nullptr);
+    if (ring_.z) clipped_.z.resize(count, nullptr, OV_NO_VALUE), clipped_.z.append(at.z, nullptr);
+    if (ring_.m) clipped_.m.resize(count, nullptr, OV_NO_VALUE), clipped_.m.append(at.m, nullptr);
+    return true;
+  }
+
+  void take_back() {
+    clipped_.xy.count = start_;
+    clipped_.z.count = std::min(clipped_.z.count, start_);
+    clipped_.m.count = std::min(clipped_.m.count, start_);
+  }
+
+  void follow_ring() {
+    Region from = region_of(place(0), box_);
+    left_at_ = turn_ = from;
+    for (int32_t i = 0; i < ring_.vertices; ++i) {
+      const int32_t next = i + 1 < ring_.vertices ? i + 1 : 0;
+      const Region to = region_of(place(next), box_);
+      if (to != from || to == kInside) follow_segment(i, vertex(i), vertex(next), to);
+      from = to;
+    }
+  }
+
+  void follow_segment(int32_t segment, const Vertex& a, const Vertex& b, Region to) {
+    Passage passage;
+    if (!KN_Clip_Segment_Rect(box_, a, b, passage)) return turn_to(to, a, b);
+    if (passage.entry.side != kInside) {
+      turn_to(passage.entry.side, a, b);
+      if (clipped_.points() == start_)
+        before_entry_ = turn_ - left_at_;
+      else
+        append_corners();
+    }
+    append(vertex_at(box_, a, b, passage.entry));
+    if (append(vertex_at(box_, a, b, passage.exit)) && !kept_as_.empty())
+      kept_as_[segment] = clipped_.points() - 1;
+    left_at_ = turn_ = passage.exit.side;
+    if (to != kInside) turn_to(to, a, b);
+  }
+
+  // A segment takes the shorter way round. Between opposite corners that is the way on which it
+  // passes the centre.
+  void turn_to(Region region, const Vertex& a, const Vertex& b) {
+    const int32_t forward = region_at(region - turn_);
+    const double x = (box_.xmin + box_.xmax) / 2, y = (box_.ymin + box_.ymax) / 2;
+    const bool anticlockwise = forward == kHalfTurn
+                                   ? (b.x - a.x) * (y - a.y) > (b.y - a.y) * (x - a.x)
+                                   : forward < kHalfTurn;
+    turn_ += anticlockwise ? forward : forward - kFullTurn;
+  }
+
+  void append_corners() {
+    for (int64_t at = left_at_; at != turn_; at += turn_ > left_at_ ? 1 : -1)
+      if (at & 1) append(corner_of(region_at(at), box_));
+  }
+
+  // A ring that starts outside ends there, with the way to its first entry still to go. One that
+  // never entered has gone round the rectangle in whole turns, or not at all.
+  void close_ring() {
+    turn_ += before_entry_;
+    append_corners();
+    if (clipped_.points() == start_) return;
+    append({clipped_.xy[start_].x, clipped_.xy[start_].y,
+            ring_.z ? clipped_.z[start_] : OV_NO_VALUE,
+            ring_.m ? clipped_.m[start_] : OV_NO_VALUE});
+  }
+
+  // Tuples may overlap, so each is cut by itself.
+  void carry_parentage() {
+    std::vector<KN_ParentageTuple> kept;
+    for (const auto& [first, segments, source] : ring_.parentage) {
+      const int64_t begin = int64_t{first} - ring_.first_vertex;
+      const int64_t end = std::min<int64_t>(begin + segments, ring_.vertices);
+      for (int64_t i = std::max<int64_t>(begin, 0); i < end; ++i) {
+        if (kept_as_[i] == kNotKept) continue;
+        if (!kept.empty() && kept.back().source == source &&
+            kept.back().first + kept.back().segments == kept_as_[i])
+          ++kept.back().segments;
+        else
+          kept.push_back({kept_as_[i], 1, source});
+      }
+    }
+    std::ranges::stable_sort(kept, {}, &KN_ParentageTuple::first);
+    for (const KN_ParentageTuple& tuple : kept) clipped_.parentage.append(tuple, nullptr);
+  }
+
+  const KN_RingView& ring_;
+  const KN_Mbr& box_;
+  KN_Assembly& clipped_;
+  const int32_t start_;  // of the new part
+
+  // In eighths of a turn: where the ring is, where it left, and how far it went before it first
+  // entered.
+  int64_t turn_ = 0, left_at_ = 0, before_entry_ = 0;
+
+  // For each segment, the vertex from 1 at which its kept piece starts. Empty without parentage.
+  std::vector<int32_t> kept_as_;
+};
+
+// Takes the tuples that start up to a vertex off those that are left.
+std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple>& left,
+                                               int32_t last_vertex) {
+  const auto end =
+      std::ranges::find_if(left, [&](auto& tuple) { return tuple.first > last_vertex; });
+  const std::span<const KN_ParentageTuple> taken(left.begin(), end);
+  left = left.subspan(taken.size());
+  return taken;
+}
+
+}  // namespace
+
+void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_Mbr& rectangle, KN_Assembly& clipped) {
+  if (ring.vertices > 0) RingClipper(ring, rectangle, clipped).clip();
+}
+
+KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_Mbr& rectangle) {
+  const int32_t* shape = area.shape;
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  if (layout.kind != KN_SHAPE_POLYGON) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_SHAPE_TYPE};
+  if (KN_Shape_Has_Curves(shape, layout)) throw KN_STATUS_SHAPE_CURVES;
+  if (layout.has_ids) throw KN_STATUS_CLIP_POINT_IDS;
+
+  std::span<const KN_ParentageTuple> tuples;
+  if (area.parentage && area.parentage[0] > 0)
+    tuples = {reinterpret_cast<const KN_ParentageTuple*>(area.parentage + 1),
+              static_cast<std::size_t>(area.parentage[0])};
+  assembly_.clear();
+  for (int32_t part = 0; part < layout.parts; ++part) {
+    const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
+    const int32_t end = KN_Shape_Part_End(shape, layout, part);
+    KN_Polygon_Clip_Rect({.vertices = end - begin,
+                          .xy = shape + layout.xy + int64_t{4} * begin,
+                          .z = layout.has_z ? shape + layout.z + int64_t{2} * begin : nullptr,
+                          .m = layout.has_m ? shape + layout.m + int64_t{2} * begin : nullptr,
+                          .parentage = take_tuples(tuples, end),
+                          .first_vertex = begin + 1},
+                         rectangle, assembly_);
+  }
+
+  KN_Feature clipped = area;
+  clipped.shape = KN_Assembly_Make_Shape(
+      assembly_, KN_Shape_Type(KN_SHAPE_POLYGON, layout.has_z, layout.has_m, false), shape_,
+      nullptr);
+  clipped.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_, nullptr);
+  return clipped;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+// Clips areas to a rectangle, ring by ring and without the overlay processor. It is the cheap way
+// to keep a huge area out of a run that needs a small part of it.
+//
+// A clipped ring covers exactly what the ring covers of the rectangle, in the same direction. Where
+// the ring is outside, it runs along the rectangle's border instead, so it may run there twice or
+// on top of another ring: the result is input for a run, not for the host. Clip to a rectangle
+// somewhat wider than the one that matters.
+//
+// Vertices inside keep their Z and M, crossings of the border get interpolated ones, corners none.
+// A vertex at the place of the one before is dropped. Parentage follows the segments that are kept.
+// Missing memory throws KN_STATUS 2.
+
+#include <span>
+
+#include "request/result_writer.h"
+
+// A ring where it lies, in a shape or a record. One that is open counts as closed.
+struct KN_RingView {
+  int32_t vertices;
+  const int32_t *xy, *z, *m;  // doubles; Z and M may be null
+  std::span<const KN_ParentageTuple> parentage;
+  int32_t first_vertex = 1;  // the number by which the parentage knows the ring's first vertex
+};
+
+// Appends what is left of the ring as a part, or nothing when fewer than three corners are left.
+// The assembly lies on the heap.
+void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_Mbr& rectangle, KN_Assembly& clipped);
+
+// Clips whole features, and keeps its room from one to the next.
+class KN_AreaClipper {
+ public:
+  // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows
+  // are the feature's own. A shape of which nothing is left has no parts. Throws KN_STATUS 366 for
+  // point identifiers, 72 for curves, {2, 71} for what is no area, and as KN_Shape_Read_Layout
+  // does.
+  KN_Feature clip(const KN_Feature& area, const KN_Mbr& rectangle);
+
+ private:
+  KN_Assembly assembly_;
+  KN_GeometryRoom shape_{1028, 1059}, parentage_{1029, 1062};
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+// What the calling thread is doing for the engine: whether it is a track, and whose operation it
+// runs. Both decide how the host is called.
+
+#include "runtime/locks.h"
+
+struct KN_Context;
+
+struct KN_ThreadRole {
+  bool on_track = false;
+  const KN_Context* operation = nullptr;  // null inside a callback: that is the host's code
+  unsigned refusals = 0;  // failures that the host has answered to it, or to tracks that it ran
+};
+
+inline constinit thread_local KN_ThreadRole KN_ThisThread;
+
+// Tells the host's failures from the engine's, which may have the same code but may be tried again.
+class KN_RefusalWatch {
+ public:
+  bool host_refused() const { return KN_ThisThread.refusals != before_; }  // since this was made
+
+ private:
+  const unsigned before_ = KN_ThisThread.refusals;
+};
+
+// Changes a field of the role for as long as it lives.
+template <class Field>
+class KN_RoleChange {
+ public:
+  KN_RoleChange(Field& field, Field value) : field_(field), before_(field) { field = value; }
+  ~KN_RoleChange() { field_ = before_; }
+  KN_RoleChange(const KN_RoleChange&) = delete;
+  KN_RoleChange& operator=(const KN_RoleChange&) = delete;
+
+ private:
+  Field& field_;
+  Field before_;
+};
+
+// A thread's turn with the host: holds KN_HostLock on a track, and nothing elsewhere, so that
+// sequential operations of different contexts do not wait for each other.
+[[nodiscard]] inline std::unique_lock<KN_Lock> KN_Host_Turn() {
+  return KN_ThisThread.on_track ? std::unique_lock(KN_HostLock) : std::unique_lock<KN_Lock>();
+}

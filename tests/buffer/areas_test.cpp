@@ -1,0 +1,426 @@
+#include <filesystem>
+
+#include "buffer/holes.h"
+#include "buffer/stretches.h"
+#include "buffer/zones.h"
+#include "host/mbr.h"
+#include "runtime/channels.h"
+#include "tests/buffer/buffer_fixture.h"
+#include "tests/support/scratch_user.h"
+
+namespace {
+
+constexpr double kGrown = 14000 + kCircle;  // a square of side 100, by 10
+
+int32_t zones_begun;  // by the last call, with the dissolve of the input
+
+class AreaBufferTest : public BufferTest {
+ protected:
+  struct Options {
+    KN_OPTION planarity = kAny, parts = kAny, overlay = kAny, integrate = kAny;
+  };
+
+  KN_Status buffer(double distance, double chord_height, const Options& options) {
+    KN_Class* const input = opened(areas);
+    KN_Engine_Register_CB_Start_Sequence(context, [](void*, int32_t number, int32_t) {
+      zones_begun = number;
+      return KN_OK;
+    });
+    new_areas.features.clear();
+    return KN_Buffer_Areas(nullptr, input, opened(new_areas), distance, chord_height,
+                           options.planarity, options.parts, options.integrate, options.overlay);
+  }
+  KN_Status buffer(double distance, double chord_height = 1) {
+    return buffer(distance, chord_height, {});
+  }
+
+  void use_tracks(bool on) {
+    opened(areas);
+    inside().settings.parallel_factor = on ? 100 : -1;
+  }
+
+  // Of the last result as the buffer of the only input.
+  double error(double distance) {
+    const Shape input = together(areas);
+    const KN_Mbr box = memory_host::shape_box(areas.features.begin()->second.shape.data());
+    return buffer_error(together(new_areas), KN_Mbr_Widened(box, std::abs(distance)),
+                        [&](const Vertex& at) { return -dense::depth(at, input) - distance; });
+  }
+
+  // What that may be: four tolerances for each zone.
+  double bound(double distance, double chord_height) {
+    int32_t circle_points = 0;
+    KN_Buffer_Get_NumCirclePoints(std::abs(distance), chord_height, &circle_points);
+    const double height = KN_Buffer_Get_ChordHeight(std::abs(distance), circle_points);
+    return 4 * zones_begun * std::max(2 * height, host.params.xy_tolerance);
+  }
+
+  // Makes a rough ring with a rough hole the only input, and answers a distance for it.
+  double add_rough_area(uint32_t seed) {
+    std::mt19937 numbers(seed);
+    std::uniform_real_distribution<double> share(0, 1);
+    const int vertices = 8 + numbers() % (seed % 4 ? 200 : 900);
+    const double roughness = share(numbers) * std::min(0.4, 30.0 / vertices);
+    const auto ring = [&](int count, double radius) {
+      return star({50, 50}, count, [&](int) { return radius * (1 + roughness * share(numbers)); });
+    };
+    areas.features.clear();
+    add(areas, "a", Geometry::polygon, {ring(vertices, 30), reversed(ring(vertices / 2, 10))});
+    const double segment = outline_length(together(areas)) / (1.5 * vertices);
+    const bool shrinks = seed % 3 == 0;
+    const double distance = segment * 0.1 * std::pow(shrinks ? 300 : 3000, share(numbers));
+    return shrinks ? -distance : distance;
+  }
+
+  Part fine_square() {  // of side 100, with a vertex every 0.05
+    Part ring;
+    const Part corners = box(0, 0, 100, 100);
+    for (int side = 0; side < 4; ++side)
+      for (int i = 0; i < 2000; ++i) {
+        const Vertex &a = corners[side], &b = corners[side + 1];
+        ring.push_back({a.x + (b.x - a.x) * i / 2000, a.y + (b.y - a.y) * i / 2000});
+      }
+    ring.push_back(ring.front());
+    return ring;
+  }
+
+  std::string buffer_log() {
+    std::ifstream file(folder.path / "BufferLogFile.txt");
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  ScratchFolder folder;
+  ScopedVariable temporary{"KALTMPDIR", folder.path};
+};
+
+using AreaBufferThreads = AreaBufferTest;
+
+TEST_F(AreaBufferTest, GrowsShrinksAndBandsASquare) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100)});
+  const std::tuple<double, KN_OPTION, double> cases[] = {
+      {-49.25, kUnion, 2.25},       {-10, kUnion, 6400}, {-50, kUnion, 0},
+      {10, kErase, kGrown - 10000}, {-10, kErase, 3600}, {-50, kErase, 10000},
+      {10, kUnion, kGrown}};
+  for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+    for (const auto& [distance, overlay, area] : cases) {
+      ASSERT_EQ(buffer(distance, 1, {planarity, kAny, overlay}), KN_OK);
+      EXPECT_NEAR(area_of(new_areas), area, 0.02) << distance << ' ' << overlay;
+      EXPECT_NEAR(area_named(new_areas, "a"), planarity == kPlanar ? 0 : area, 0.02);
+    }
+  EXPECT_EQ(together(new_areas).parts.at(0).size(), 41u);
+}
+
+TEST_F(AreaBufferTest, AnInnerBandGrowsInEveryZone) {
+  add(areas, "a", Geometry::polygon, {fine_square()});
+  areas.features[0] = areas.features.extract(1).mapped();  // 0 is an identifier like any other
+  ASSERT_EQ(buffer(-12, 0.001, {kNonPlanar, kAny, kErase}), KN_OK);
+  EXPECT_EQ(zones_begun, 4);
+  EXPECT_NEAR(area_named(new_areas, "a"), 4224, 0.5);
+}
+
+TEST_F(AreaBufferTest, KeepsLoopsThatAreAllThatCoversTheirInside) {
+  add(areas, "a", Geometry::polygon,
+      {star({0, 0}, 140, [](int k) { return 100 + 20 * std::sin(k * k); })});
+  ASSERT_EQ(buffer(-50, 0.05, {kNonPlanar}), KN_OK);
+  EXPECT_LT(error(-50), 0.4);
+  EXPECT_GT(inside().buffer.counts.loops_removed, 0);
+}
+
+TEST_F(AreaBufferTest, HalvesTheZoneForASquareHoleThatAllButCloses) {
+  add(areas, "a", Geometry::polygon,
+      {star({50, 50}, 8, [](int) { return 50; }), reversed(box(40, 40, 60, 60))});
+  ASSERT_EQ(buffer(9.8), KN_OK);
+  EXPECT_EQ(zones_begun, 3);
+  EXPECT_NEAR(ring_area(together(new_areas).parts.at(1)), -0.16, 0.001);
+  ASSERT_EQ(buffer(9.95), KN_OK);
+  EXPECT_EQ(together(new_areas).parts.size(), 1u);
+
+  // Own distances outlast the halving.
+  areas.features.at(1).rows = {{{"bufferdistance", 9.8}}};
+  areas.add({Geometry::polygon, {box(200, 0, 300, 100)}}, {{{"bufferdistance", 10.0}}});
+  graph->params.extent.xmax = 300;
+  ASSERT_EQ(buffer(10, 1, {kPlanar, kSingle}), KN_OK);
+  EXPECT_EQ(zones_begun, 3);
+  EXPECT_EQ(
+      std::ranges::count_if(shapes(new_areas),
+                            [](const Shape& s) { return std::abs(shape_area(s) - kGrown) < 2; }),
+      1);
+}
+
+TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
+  for (const uint32_t seed : dense::seeds(6)) {
+    const double distance = add_rough_area(seed), chord_height = std::abs(distance) / 400;
+    const Options options{seed % 2 ? kPlanar : kNonPlanar, seed % 5 ? kMulti : kSingle};
+    const bool overlaps = options.planarity == kNonPlanar && options.parts == kSingle;
+    for (int road = 0; road < (distance > 0 ? 3 : 1); ++road) {
+      use_tracks(road == 1);
+      const KN_CB_Transform_Feature nothing = [](void*, bool, KN_Feature*) { return KN_OK; };
+      inside().callbacks.Transform_Feature = road == 2 ? nothing : nullptr;  // no red pass then
+      ASSERT_EQ(buffer(distance, chord_height, options), KN_OK) << seed << ' ' << road;
+      if (overlaps && new_areas.features.size() > 1) continue;
+      EXPECT_LT(error(distance), bound(distance, chord_height)) << seed << ' ' << road;
+    }
+  }
+}
+
+// Features of a few tolerances that touch and overlap, by distances of that size.
+TEST(DenseBuffers, EndWellAndCoverWhatIsClearlyInside) {
+  const SmallMachine machine;
+  for (const uint32_t seed : dense::seeds(100)) {
+    dense::Random random(seed);
+    dense::Graph data = random.graph({1});
+    data.layers.push_back({1});
+    const double tolerance = data.tolerance;
+    const double distance =
+        tolerance * random.between(3, data.roomy ? 3000 : 40) * (seed % 3 ? 1 : -1);
+    const KN_OPTION planarity = random.between(0, 1) ? kPlanar : kNonPlanar;
+    const KN_OPTION parts = random.between(0, 1) ? kMulti : kSingle;
+    dense::Session session(data);
+    ASSERT_EQ(KN_Buffer_Areas(nullptr, session.open(0), session.open(1), distance, 1e9, planarity,
+                              parts, kAny, kAny),
+              KN_OK)
+        << seed << ' ' << distance;
+
+    const double slack =
+        8 * std::max(2 * KN_Buffer_Get_ChordHeight(std::abs(distance), 36), tolerance);
+    std::vector<Shape> results;
+    for (const auto& [id, feature] : session.classes[1]->features)
+      results.push_back(stored_shape(feature));
+    const auto deepest = [](const Vertex& at, const std::vector<Shape>& shapes) {
+      double depth = -INFINITY;
+      for (const Shape& shape : shapes) depth = std::max(depth, dense::depth(at, shape));
+      return depth;
+    };
+    for (const Shape& input : data.layers[0].shapes)
+      for (Vertex at : dense::samples(input)) {
+        at.x += distance * random.between(-15, 15) / 10;
+        at.y += distance * random.between(-15, 15) / 10;
+        const double truth = deepest(at, data.layers[0].shapes) + distance;
+        // The dissolve before a planar buffer drops slivers of the input.
+        const bool may_vanish = truth > 0 && distance > 0 && planarity == kPlanar && !data.roomy;
+        if (std::abs(truth) < slack || may_vanish) continue;
+        ASSERT_EQ(deepest(at, results) > -tolerance, truth > 0) << seed << ' ' << truth;
+      }
+  }
+}
+
+TEST_F(AreaBufferTest, BandAndAreaAddUp) {
+  for (const uint32_t seed : dense::seeds(4)) {
+    const double distance = add_rough_area(seed), chord_height = std::abs(distance) / 400;
+    const KN_OPTION planarity = seed % 2 ? kPlanar : kNonPlanar;
+    ASSERT_EQ(buffer(distance, chord_height, {planarity}), KN_OK) << seed;
+    const double difference = std::abs(area_of(new_areas) - area_of(areas));
+    ASSERT_EQ(buffer(distance, chord_height, {planarity, kAny, kErase}), KN_OK) << seed;
+    EXPECT_NEAR(area_of(new_areas), difference,
+                outline_length(together(new_areas)) * bound(distance, chord_height) / 4)
+        << seed;
+  }
+}
+
+TEST_F(AreaBufferThreads, TracksGiveTheSameShapesEveryTime) {
+  add(areas, "a", Geometry::polygon,
+      {star({50, 50}, 3000, [](int k) { return 40 + std::sin(k * k) / 20; })});
+  use_tracks(true);
+  ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
+  const std::vector<Shape> first = shapes(new_areas);
+  EXPECT_EQ(news(), "?+");
+  ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
+  EXPECT_EQ(shapes(new_areas), first);
+}
+
+TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
+  std::vector<std::pair<Shape, double>> inputs;
+  for (int i = 0; i < 12; ++i) {
+    const Vertex centre{15.0 + i % 4 * 22, 15.0 + i / 4 * 27};
+    inputs.push_back(
+        {{Geometry::polygon, {star(centre, 9, [&](int k) { return 9 + k * i % 4; })}}, 3});
+    areas.add(inputs.back().first);
+  }
+  const auto beyond = [&](const Vertex& at) {
+    double least = INFINITY;
+    for (const auto& [shape, distance] : inputs)
+      least = std::min(least, -dense::depth(at, shape) - distance);
+    return least;
+  };
+  for (const double own : {0.0, 6.0, -2.0}) {  // one distance, unequal ones, both signs
+    areas.features.at(6).rows = {{{"BUFFERDISTANCE", own}}};
+    if (own) inputs[5].second = own;
+    for (const KN_OPTION parts : {kMulti, kSingle}) {
+      ASSERT_EQ(buffer(3, 0.01, {kPlanar, parts}), KN_OK);
+      EXPECT_LT(buffer_error(together(new_areas), {0, 0, 100, 100}, beyond), 0.08) << own;
+      EXPECT_TRUE(parts == kSingle || new_areas.features.size() == 1);
+    }
+  }
+}
+
+TEST_F(AreaBufferTest, LogsInputsWithoutABuffer) {
+  add(areas, "wide", Geometry::polygon, {box(0, 0, 50, 50)});
+  add(areas, "narrow", Geometry::polygon, {box(60, 0, 70, 50)});
+  areas.add({Geometry::polygon, {}});
+  host.params.extent = KN_EMPTY_MBR;  // the whole table is read
+  ASSERT_EQ(buffer(-10, 1, {kNonPlanar}), KN_OK);
+  EXPECT_EQ(drawings(new_areas).size(), 1u);
+  EXPECT_TRUE(buffer_log().ends_with(
+      "Features without buffer output:\n\nFEATURE: 2 RowID: 1000002 AuxFid: 0\n"
+      "ATTRIBUTES: name: narrow \n\nFEATURE: 3 RowID: 0 AuxFid: 0\nATTRIBUTES: "))
+      << buffer_log();
+}
+
+TEST_F(AreaBufferTest, GivesAClassOfLinesTheRings) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100)});
+  for (const auto& [distance, planarity, overlay, rings] : {std::tuple{10, kPlanar, kUnion, 1u},
+                                                            {-10, kPlanar, kUnion, 1},
+                                                            {10, kPlanar, kErase, 2},
+                                                            {-10, kNonPlanar, kErase, 2}}) {
+    new_lines.features.clear();
+    ASSERT_EQ(KN_Buffer_Areas(nullptr, opened(areas), opened(new_lines), distance, 1, planarity,
+                              kAny, kAny, overlay),
+              KN_OK);
+    ASSERT_EQ(new_lines.features.size(), 1u);
+    EXPECT_EQ(shapes(new_lines)[0].geometry, Geometry::polyline);
+    EXPECT_EQ(shapes(new_lines)[0].parts.size(), rings);
+  }
+}
+
+TEST_F(AreaBufferTest, TheHostMayBufferInAnotherPlace) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100)});
+  opened(areas);
+  KN_Engine_Register_CB_Transform_Feature_Ex(context, [](void*, void*, bool input, KN_Feature* f) {
+    Shape shape = memory_host::read_shape(f->shape);
+    for (Part& ring : shape.parts)
+      for (Vertex& at : ring) at.x = input ? at.x * 2 - 5000 : (at.x + 5000) / 2;
+    std::ranges::copy(write_shape(shape), f->shape);
+    return KN_OK;
+  });
+  ASSERT_EQ(buffer(10, 1, {kNonPlanar}), KN_OK);
+  EXPECT_NEAR(area_of(new_areas), (26000 + kCircle) / 2, 0.02);
+  EXPECT_NEAR(memory_host::shape_box(new_areas.features.begin()->second.shape.data()).xmin, -5,
+              1e-3);
+}
+
+TEST_F(AreaBufferTest, IntegratesBuffersThatOverlap) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 10, 10)});
+  add(areas, "b", Geometry::polygon, {box(13, 3, 23, 13)});
+  ASSERT_EQ(buffer(2, 1, {kNonPlanar, kAny, kAny, KN_OPTION_INTEGRATE}), KN_OK);
+  ASSERT_EQ(new_areas.features.size(), 2u);
+  for (const Shape& shape : shapes(new_areas)) EXPECT_EQ(shape.parts.at(0).size(), 42u);
+}
+
+TEST_F(AreaBufferThreads, HeightsGoOutWithTheBoundary) {
+  areas.has_z = new_areas.has_z = true;
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100, 7), reversed(box(20, 20, 80, 70, 7))});
+  for (const auto& [distance, on_tracks] : {std::pair{5, false}, {5, true}, {-5, false}}) {
+    use_tracks(on_tracks);
+    ASSERT_EQ(buffer(distance, 1, {kNonPlanar}), KN_OK);
+    ASSERT_EQ(together(new_areas).parts.size(), 2u);
+    for (const Part& ring : together(new_areas).parts)
+      for (const Vertex& at : ring) ASSERT_NEAR(at.z, 7, 1e-6) << distance;
+  }
+  add(areas, "b", Geometry::polygon, {{{0, 0, 1}, {0, 9, 1}, {0, 9, 2}, {9, 0, 1}, {0, 0, 1}}});
+  EXPECT_EQ(buffer(5, 1, {kNonPlanar}), (KN_Status{3, 263}));
+}
+
+TEST_F(AreaBufferTest, Refusals) {
+  EXPECT_EQ(buffer(10), KN_OK);
+  EXPECT_EQ(graph->params.extent.xmin, 0);
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100)});
+  EXPECT_EQ(
+      KN_Buffer_Areas(nullptr, opened(lines), opened(points), 1, 1, kMulti, kAny, kAny, kAny).code,
+      46);
+  EXPECT_EQ(
+      KN_Buffer_Areas(nullptr, opened(areas), opened(points), 1, 1, kMulti, kAny, kAny, kAny).code,
+      209);
+  EXPECT_EQ(buffer(1, 1, {kMulti, kPlanar}).code, 97);
+  EXPECT_EQ(buffer(1, 1, {kAny, kPlanar, kPlanar}).code, 99);
+  EXPECT_EQ(buffer(1, 1, {kAny, kAny, kPlanar, kPlanar}).code, 211);
+  EXPECT_EQ(buffer(1, 1, {kAny, kAny, kPlanar}).code, 96);
+  EXPECT_EQ(buffer(0).code, 212);
+  EXPECT_EQ(buffer(NAN).code, 218);
+  EXPECT_EQ(buffer(-INFINITY).code, 218);
+  EXPECT_EQ(buffer(1, NAN).code, 219);
+  EXPECT_NE(buffer_log().find("KN_Component: 2 Error Code: 219\n\nFEATURE: 1 "), std::string::npos);
+  add(areas, "b", Geometry::polygon, {reversed(box(1, 1, 2, 2)), box(0, 0, 5, 5)});
+  add(areas, "c", Geometry::polygon, {star({50, 50}, 40, [](int) { return 5; })});
+  EXPECT_EQ(buffer(1, 1, {kNonPlanar}).code, 370);
+  EXPECT_EQ(news().find_first_of("+x"), std::string::npos);
+}
+
+TEST_F(AreaBufferTest, LeavesTheContextAsItWas) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 10, 10)});
+  add(areas, "b", Geometry::polygon, {box(80, 80, 90, 90)});
+  const KN_Mbr corner{0, 0, 20, 20};
+  KN_Class* const input = opened(areas);
+  const KN_CB_Process_Steps_Completed steps = [](void*, int32_t, int32_t) { return KN_OK; };
+  KN_Engine_Register_CB_Process_Steps_Completed(context, steps);
+  for (const double distance : {20.0, -2.0})
+    ASSERT_EQ(
+        KN_Buffer_Areas(&corner, input, opened(new_areas), distance, 1, kAny, kAny, kAny, kAny),
+        KN_OK);
+  EXPECT_TRUE(KN_Mbr_Contains(graph->params.extent, {-20, -20, 100, 100}));
+  EXPECT_EQ(inside().callbacks.Process_Steps_Completed, steps);
+  EXPECT_EQ(inside().buffer.tolerance_override, -1);
+  EXPECT_EQ(inside().output.upper_segments, 0);
+  EXPECT_FALSE(inside().progress.suppressed);
+}
+
+// Each callback fails for good, from each of its calls on.
+TEST_F(AreaBufferThreads, EveryCallbackCanStopEveryRoad) {
+  constexpr KN_Status kRefusal{7, 77};
+  add(areas, "a", Geometry::polygon, {box(0, 0, 30, 30), reversed(box(5, 5, 25, 25))});
+  add(areas, "b", Geometry::polygon, {box(32, 0, 50, 30)});
+  add(points, "p", Geometry::point, {{{5, 5}}});
+  const auto open_files = [] {
+    return std::ranges::distance(std::filesystem::directory_iterator("/dev/fd"));
+  };
+  const std::function<KN_Status()> roads[] = {
+      [&] { return buffer(2); },
+      [&] {
+        return buffer(-2, 1, {kNonPlanar, kSingle, kErase});
+      },
+      [&] {
+        return buffer(2, 1, {kPlanar, kAny, kErase});
+      },
+      [&] {
+        return KN_Buffer_Points(nullptr, opened(points), opened(new_areas), 2, 1, kAny, kAny, kAny);
+      },
+      [&] { return use_tracks(true), buffer(2, 1, {kNonPlanar}); }};
+  for (const auto& road : roads) {
+    ASSERT_EQ(road(), KN_OK);
+    const auto files = open_files();
+    for (int sound = 0, calls = INT32_MAX; sound < calls; ++sound) {
+      std::string failing;
+      calls = 0;
+      host.before_callback = [&](const std::string& callback) {
+        EXPECT_NE(callback, "Class_Close");
+        const bool releases = callback == "Feature_Free" || callback.starts_with("Area_Delete");
+        if (!releases && calls++ == sound) failing = callback;
+        return callback == failing ? kRefusal : KN_OK;
+      };
+      const KN_Status status = road();
+      EXPECT_EQ(status, failing.empty() ? KN_OK : kRefusal) << failing;
+      if (!failing.empty()) calls = INT32_MAX;
+      EXPECT_EQ(KN_ChannelCache_First_Free_Slot(inside()), 1);
+      EXPECT_EQ(open_files(), files);
+    }
+    host.before_callback = nullptr;
+  }
+}
+
+TEST(BufferZones, AreMoreTheShorterTheSegments) {
+  const std::tuple<double, double, int32_t> cases[] = {
+      {0, -1, 1}, {0.013, -1, 1}, {0.005, -1, 3}, {1e-6, -1, 80}, {0.5, 2, 2}, {0.9, 2, 1}};
+  for (const auto& [ratio, angularity, count] : cases)
+    EXPECT_EQ(KN_BufferZones_Init(ratio, false, 1, angularity).count, count) << ratio;
+}
+
+TEST(BufferHoles, TheScrubAsksEveryVertex) {
+  const std::vector<int32_t> source = write_shape({Geometry::polygon, {box(0, 0, 10, 10)}});
+  std::vector<int32_t> buffer = write_shape(
+      {Geometry::polygon,
+       {box(-20, -20, 30, 30), reversed(box(11, 11, 20, 20)), reversed(box(-2, -2, -1, -1))}});
+  EXPECT_EQ(KN_Buffer_Group_Scrub(buffer.data(), source.data(), {5, 0.1}), 1);
+  const int64_t starts = KN_Shape_Read_Layout(buffer.data(), KN_PartStarts::marked).starts;
+  EXPECT_EQ(std::pair(buffer[starts + 1], buffer[starts + 2]), std::pair(5, -10));
+}
+
+}  // namespace

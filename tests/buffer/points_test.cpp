@@ -1,0 +1,73 @@
+#include "tests/buffer/buffer_fixture.h"
+
+namespace {
+
+class PointBufferTest : public BufferTest {
+ protected:
+  KN_Status buffer(double distance, KN_OPTION planarity = kAny, KN_OPTION parts = kAny,
+                   double chord_height = 1) {
+    new_areas.features.clear();
+    return KN_Buffer_Points(nullptr, opened(points), opened(new_areas), distance, chord_height,
+                            planarity, parts, kAny);
+  }
+};
+
+TEST_F(PointBufferTest, ACircleAsAreaAndAsLine) {
+  add(points, "p", Geometry::point, {{{0, 0}}});
+  ASSERT_EQ(buffer(10), KN_OK);
+  EXPECT_EQ(together(new_areas).parts.at(0).size(), 37u);
+  EXPECT_NEAR(area_of(new_areas), kCircle, 0.01);
+  EXPECT_TRUE(new_areas.features.begin()->second.rows.empty());
+
+  ASSERT_EQ(KN_Buffer_Points(nullptr, opened(points), opened(new_lines), 10, 1, kAny, kAny, kAny),
+            KN_OK);
+  const Feature& line = new_lines.features.at(1);
+  const Part circle = stored_shape(line).parts.at(0);
+  EXPECT_NEAR(circle.front().x, -10, 1e-9);
+  EXPECT_EQ(circle.front(), circle.back());
+  EXPECT_EQ(value_in<std::string>(line.rows.at(0), "name"), "p");
+  EXPECT_EQ(line.parentage, (std::vector{1, 1, 36, -100}));
+}
+
+TEST_F(PointBufferTest, PlanarityAndPartsDecideWhatIsOneFeature) {
+  add(points, "a", Geometry::multipoint, {{{20, 20}, {25, 20}, {80, 80}}});
+  add(points, "b", Geometry::multipoint, {{{35, 20}}});
+  const Shape all{Geometry::multipoint, {{{20, 20}, {25, 20}, {80, 80}, {35, 20}}}};
+  for (const auto& [planarity, parts, count] : {std::tuple{kPlanar, kMulti, 1u},
+                                                {kPlanar, kSingle, 2},
+                                                {kNonPlanar, kMulti, 2},
+                                                {kNonPlanar, kSingle, 3}}) {
+    ASSERT_EQ(buffer(10, planarity, parts), KN_OK);
+    EXPECT_EQ(new_areas.features.size(), count);
+    const auto beyond = [&](const Vertex& at) { return dense::distance(at, all) - 10; };
+    if (planarity == kPlanar)
+      EXPECT_LT(buffer_error(together(new_areas), {0, 0, 100, 100}, beyond), 0.3);
+    else
+      EXPECT_NEAR(area_named(new_areas, "b"), kCircle, 0.01);
+  }
+}
+
+TEST_F(PointBufferTest, OwnDistancesStandBesideTheOperations) {
+  points.add({Geometry::point, {{{50, 50}}}}, {{{"name", "small"}, {"BufferDistance", 1}}});
+  points.add({Geometry::point, {{{0, 0}}}}, {{{"name", "large"}, {"bufferdistance", int16_t{1}}}});
+  ASSERT_EQ(buffer(100, kNonPlanar), KN_OK);
+  EXPECT_NEAR(area_named(new_areas, "small"), kCircle / 100, 0.01);
+  EXPECT_NEAR(area_named(new_areas, "large"), kCircle * 100, 0.1);
+  EXPECT_EQ(graph->params.extent.xmin, -100);
+}
+
+TEST_F(PointBufferTest, WhatGivesNoCircle) {
+  EXPECT_EQ(buffer(10), KN_OK);
+  points.add({Geometry::point, {{{50, 50}}}});
+  EXPECT_EQ(buffer(-10).code, 221);
+  EXPECT_EQ(buffer(-10, kAny, kSingle), KN_OK);
+  EXPECT_EQ(buffer(0).code, 212);
+  EXPECT_EQ(buffer(NAN).code, 218);
+  EXPECT_EQ(buffer(INFINITY).code, 218);
+  EXPECT_EQ(buffer(10, kAny, kAny, NAN).code, 219);
+  EXPECT_EQ(KN_Buffer_Points(nullptr, opened(lines), opened(points), 1, 1, kAny, kAny, kAny).code,
+            59);
+  EXPECT_EQ(news(), "");
+}
+
+}  // namespace

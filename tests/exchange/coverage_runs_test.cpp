@@ -1,0 +1,199 @@
+// Coverages as the sources and sinks of a host's own requests.
+
+#include <random>
+
+#include "tests/exchange/coverage_fixture.h"
+
+namespace {
+
+class CoverageRuns : public CoverageTest {
+ protected:
+  // Squares of 100 and 16 that share a side, the first with a gap of 4 and a dangle; two regions
+  // that overlap and share a side with a third.
+  void SetUp() override {
+    CoverageTest::SetUp();
+    add("p", kPolygons, {area_of(holed_squares()[0]), area_of({square(10, 0, 4)})});
+    add("a", kArcs, {line_of({{0, 8}, {2, 8}})});
+    add("l", kLabels, {point_at(1, 1), point_at(11, 1), point_at(30, 30)});
+    ASSERT_EQ(build(), KN_OK);
+    start_anew();
+    add("zones", kRegions,
+        {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)}), area_of({square(3, 1, 2)})});
+    ASSERT_EQ(build("town"), KN_OK);
+  }
+
+  FileLayer source(const std::string& name, int32_t type = kAreaLayer) {
+    return {path(name), type};
+  }
+
+  int32_t run_into_coverage(const std::vector<FileLayer>& layers, OvOpCode code,
+                            const char* selection = "{SEL 1}") {
+    prepare(layers, code, selection).CoverageOutput = 1;
+    return run();
+  }
+
+  template <class Record, class Change>
+  void change(int32_t number, Change how, const std::string& name = "map") {
+    Coverage coverage;
+    CoverageFile<Record> file;
+    Record record;
+    ASSERT_TRUE(coverage.open(path(name)) && file.open(coverage) && file.read(number, record));
+    how(record);
+    ASSERT_TRUE(file.write(number, record) && coverage.commit());
+  }
+};
+
+TEST_F(CoverageRuns, EachAreaReaderGivesThePolygonsBack) {
+  const Texts areas{"16.000", "4.000", "96.000"};
+  for (const OvOpCode code : {OV_OP_SELECT, OV_OP_COVERAGE_RINGS, OV_OP_OVERLAY, OV_OP_INTEGRATE}) {
+    // A shapefile needs rings, and so the reader of polygons; a coverage takes that of arcs.
+    ASSERT_EQ(run({source("map.cov")}, code), 0) << code;
+    EXPECT_EQ(measures(), areas) << code;
+    ASSERT_EQ(run_into_coverage({source("map.cov")}, code), 0) << code;
+    EXPECT_EQ(sorted(stored("out").texts(polygon, {"AREA"})), (Texts{"-116", "16", "4", "96"}))
+        << code;
+    stored("out").check_lists("", 1e-6);
+  }
+}
+
+TEST_F(CoverageRuns, TheOutsideIsNoArea) {
+  const FileLayer window = areas({{square(8, -1, 4)}});
+  for (const OvOpCode code : {OV_OP_SELECT, OV_OP_OVERLAY}) {
+    ASSERT_EQ(run({source("map.cov"), window}, code, kBoth), 0);
+    EXPECT_EQ(measures(), (Texts{"6.000", "6.000"})) << code;
+    ASSERT_EQ(run({lines({{{{12, 2}, {20, 2}}}}), source("map.cov")}, code, kBoth), 0);
+    EXPECT_EQ(measures(), Texts{"2.000"}) << code;
+    ASSERT_EQ(run({source("map.cov", kLineLayer), window}, code, kBoth), 0);
+    EXPECT_EQ(measures(), (Texts{"2.000", "2.000", "3.000"})) << code;
+  }
+}
+
+TEST_F(CoverageRuns, LinesAndLabelsComeBack) {
+  ASSERT_EQ(run({source("map.cov", kLineLayer)}, OV_OP_SELECT), 0);
+  EXPECT_EQ(shapes().size(), stored().file<CoverageArc>().size());
+  ASSERT_EQ(run({source("map.cov", kPointLayer), source("map.cov")}, OV_OP_SELECT, kBoth), 0);
+  ASSERT_EQ(shapes().size(), 2u);
+  EXPECT_NEAR(shapes()[1][0][0].x, 11, 1e-6);
+}
+
+TEST_F(CoverageRuns, RegionsComeBackAsRegions) {
+  for (const OvOpCode code : {OV_OP_COVERAGE_RINGS, OV_OP_OVERLAY_NONPLANAR}) {
+    ASSERT_EQ(run_into_coverage({source("town.cov.region.zones")}, code), 0) << code;
+    EXPECT_EQ(stored("out").texts(region, {"AREA"}, "zones"), (Texts{"4", "4", "4"})) << code;
+    stored("out").check_regions("zones", 1e-6);
+  }
+  // Beside a shapefile the run does not number the outside.
+  prepare({areas({{square(0, 0, 2), square(5, 0, 1)}, {square(1, 1, 2)}})},
+          OV_OP_OVERLAY_NONPLANAR);
+  request.CoverageOutput = request.PolygonShapeOutput = request.CoverageRegionSwitch = 1;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(stored("out").texts(polygon, {"AREA"}), (Texts{"0", "1", "3", "1", "3"}));
+  EXPECT_EQ(stored("out").texts(region, {"AREA"}, "in1"), (Texts{"1", "4", "4"}));
+  stored("out").check_regions("in1", 1e-6);
+  EXPECT_TRUE(stored("out").file<CoveragePolygon>("zones").empty());
+}
+
+TEST_F(CoverageRuns, LabelsOfOneCoverageGoToTheFacesOfAnother) {
+  start_anew();
+  memory_host::Class& points = host->add_class("points", kNodes);
+  const Parts::value_type places{{10, 2}, {12, 2.5}, {30, 3}, {5, 5}};  // the first on a boundary
+  for (int32_t i = 0; i < 4; ++i)
+    points.add(point_at(places[i].x, places[i].y), {{{"$ID", 70 + i}}});
+  ASSERT_EQ(build("points"), KN_OK);
+  ASSERT_EQ(run_into_coverage({source("points.cov", kPointLayer), source("map.cov", kLineLayer)},
+                              OV_OP_LABEL_COVERAGE, ""),
+            0);
+  StoredCoverage out = stored("out");
+  const Texts areas = out.texts(polygon, {"AREA"});
+  Texts found;
+  for (const auto& [number, label] : out.file<CoverageLabel>()) {
+    found.push_back(std::to_string(label.user_id) + " " + areas.at(label.polygon - 1));
+    EXPECT_EQ(out.file<CoverageCentroid>().at(label.polygon).labels, std::vector{number});
+  }
+  EXPECT_EQ(found, (Texts{"71 16", "72 -116", "73 4"}));
+}
+
+TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
+  start_anew();
+  add("a", kArcs, {line_of({{0, 5}, {10, 5}}), line_of({{0, 7}, {10, 9}})});
+  add("l", kLabels, {point_at(2, 5), point_at(12, 1), point_at(30, 20)});
+  ASSERT_EQ(build("net"), KN_OK);
+  const FileLayer files[][3] = {
+      {layer(ShapefileType::point, {{{{2, 5}}}, {{{12, 1}}}, {{{30, 20}}}}, kPointLayer),
+       lines({{{{0, 5}, {10, 5}}}, {{{0, 7}, {10, 9}}}}),
+       areas({{square(0, 0, 10)}, {square(10, 0, 4)}})},
+      {source("net.cov", kPointLayer), source("net.cov", kLineLayer), source("map.cov")}};
+  const FileLayer other_points =
+      layer(ShapefileType::point, {{{{12, 1}}}, {{{3, 3}}}}, kPointLayer);
+  const FileLayer other_lines = lines({{{{4, 0}, {4, 6}}}, {{{6, 3}, {6, 5}, {9, 5}}}});
+  for (const auto& [points, net, parcels] : files) {
+    const struct {
+      OvOpCode planar, non_planar;
+      FileLayer first, second;
+      Texts xs;
+    } cases[] = {
+        {OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR, points, parcels, {"12", "2"}},
+        {OV_OP_POINTS_LINES, OV_OP_POINTS_LINES_NONPLANAR, points, net, {"2"}},
+        {OV_OP_POINTS_POINTS, OV_OP_POINTS_POINTS_NONPLANAR, points, other_points, {"12"}},
+        {OV_OP_LINES_LINES, OV_OP_LINES_LINES_NONPLANAR, net, other_lines, {"4"}},
+    };
+    for (const auto& c : cases) {
+      for (const OvOpCode code : {c.planar, c.non_planar}) {
+        SCOPED_TRACE(c.first.source + " " + std::to_string(code));
+        const bool of_lines = c.first.type == kLineLayer;
+        prepare({c.first, c.second}, code, kBoth).NodeParentageTable = 1;
+        ASSERT_EQ(run(), 0);
+        std::set<std::string> xs;
+        for (const Parts& point : shapes(of_lines ? "out_p" : "out"))
+          xs.insert(std::to_string(std::lround(point[0][0].x)));
+        EXPECT_EQ(Texts(xs.begin(), xs.end()), c.xs);
+        if (of_lines) {
+          EXPECT_EQ(measures("out_l"), Texts(code == c.planar ? 1 : 2, "3.000"));
+        } else {
+          EXPECT_GE(rows("out.npr").size(), 2 * c.xs.size());
+        }
+      }
+    }
+  }
+}
+
+TEST_F(CoverageRuns, DamageGivesAStatus) {
+  EXPECT_EQ(run({source("none.cov")}), OV_COVERAGE_OPEN);
+  EXPECT_EQ(run({source("town.cov.region.none")}), OV_COVERAGE_POLYGONS);
+  EXPECT_EQ(run({source("town.cov", kPointLayer)}, OV_OP_SELECT), OV_COVERAGE_LABELS);
+
+  change<CoverageArc>(1, [](CoverageArc& arc) { arc.to_node = 99; });
+  EXPECT_EQ(run({source("map.cov")}, OV_OP_SELECT), 0);
+  EXPECT_EQ(run_into_coverage({source("map.cov")}, OV_OP_COVERAGE_RINGS), OV_COVERAGE_OPEN_RING);
+  change<CoveragePolygon>(2, [](CoveragePolygon& list) { list.entries[0].arc = 99; });
+  EXPECT_EQ(run({source("map.cov")}), OV_COVERAGE_ARC_READ);
+  change<CoverageArc>(1, [](CoverageArc& arc) { arc.left_polygon = 67'108'864; });
+  EXPECT_EQ(run_into_coverage({source("map.cov")}, OV_OP_SELECT), OV_TOO_MANY_SEGMENTS);
+  change<CoverageArc>(1, [](CoverageArc& arc) { arc.points[1].x = NAN; });
+  EXPECT_EQ(run({source("map.cov", kLineLayer)}), OV_X_OUT_OF_RANGE);
+  EXPECT_FALSE(exists("v1.2/out"));
+}
+
+TEST_F(CoverageRuns, GarbledFilesDoNoHarm) {
+  const std::string sound = contents("town/coverage.gpkg");
+  std::vector<std::size_t> used;
+  for (std::size_t at = 0; at < sound.size(); ++at)
+    if (sound[at]) used.push_back(at);
+  const std::pair<const char*, OvOpCode> kReadings[] = {
+      {"town.cov", OV_OP_SELECT},
+      {"town.cov", OV_OP_INTEGRATE},
+      {"town.cov.region.zones", OV_OP_COVERAGE_RINGS}};
+  for (const uint32_t seed : dense::seeds(60)) {
+    std::mt19937 random(seed);
+    std::string bytes = sound;
+    // The features lie behind the schema.
+    for (int i = 0; i < 3; ++i)
+      bytes[used[used.size() - 1 - random() % (used.size() / (i + 1))]] = random();
+    if (seed % 10 == 0) bytes.resize(random() % bytes.size());
+    text_file("town/coverage.gpkg", bytes);
+    const auto [name, code] = kReadings[seed % std::size(kReadings)];
+    run_into_coverage({source(name)}, code);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,314 @@
+#include <sys/resource.h>
+
+#include <csignal>
+#include <map>
+#include <random>
+
+#include "tests/exchange/exchange_fixture.h"
+#include "tests/support/dense_data.h"
+
+namespace {
+
+using Shapefiles = ExchangeTest;
+using memory_host::Vertex;
+
+constexpr auto kPointZ = ShapefileType{11}, kPointM = ShapefileType{21};
+constexpr auto kMultipointZ = ShapefileType{18}, kMultipointM = ShapefileType{28};
+
+TEST_F(Shapefiles, OverlayTwoSquares) {
+  const std::vector layers{areas({{square(0, 0, 2)}}), areas({{}, {square(1, 1, 2)}})};
+  for (const OvOpCode code : {OV_OP_OVERLAY, OV_OP_SELECT}) {
+    prepare(layers, code, kEither).PolygonParentageTable = 1;
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(attributes(), (Texts{"1 3.000", "2 1.000", "3 3.000"}));
+    EXPECT_EQ(rows("out.par"), (Texts{"1 1 1", "2 1 1", "2 2 2", "3 2 2"}));
+  }
+  ASSERT_EQ(run(layers, OV_OP_OVERLAY, kBoth), 0);
+  EXPECT_EQ(attributes(), Texts{"1 1.000"});
+  ASSERT_EQ(run(layers, OV_OP_OVERLAY, "{SEL 1; SEL 2; NOT; AND}"), 0);
+  EXPECT_EQ(attributes(), Texts{"1 3.000"});
+  ASSERT_EQ(run(layers, OV_OP_OVERLAY, "{SEL 1; SEL 2; OR; IDL A}"), 0);
+  EXPECT_EQ(attributes(), Texts{"1 7.000"});
+
+  prepare(layers, OV_OP_INTEGRATE, kEither).PolygonParentageTable = 1;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(rows("out.par"), (Texts{"1 1 1", "1 1 2", "2 2 2", "2 2 3"}));
+}
+
+TEST_F(Shapefiles, HoleThatTouchesIsPartOfTheOutline) {
+  prepare({areas(holed_squares())});
+  request.PolygonShapeOutput = request.LineShapeOutput = 1;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(attributes(), (Texts{"1 96.000", "2 94.000"}));
+  EXPECT_EQ(shapes().at(0).size(), 2u);
+  EXPECT_EQ(shapes().at(1).size(), 1u);
+  EXPECT_EQ(measures("out_l"), (Texts{"11.211", "40.000", "40.000", "8.000"}));
+}
+
+TEST_F(Shapefiles, LinesKeepTheirDirectionAndSources) {
+  const std::vector layers{
+      lines({{{{5, 20}, {5, 5}, {5, 5}, {5, -10}}}, {{{-5, 1}, {2, 1}}, {{8, 1}, {9, 1}}}}),
+      areas({{square(0, 0, 10)}})};
+  for (const OvOpCode code : {OV_OP_SELECT, OV_OP_OVERLAY}) {
+    for (const int32_t parentage : {0, 1}) {
+      prepare(layers, code, kBoth).ChainParentageTable = parentage;
+      ASSERT_EQ(run(), 0);
+      EXPECT_EQ(measures(), (Texts{"1.000", "10.000", "2.000"})) << code << ' ' << parentage;
+    }
+    EXPECT_EQ(rows("out.lpr"), (Texts{"1 1 2", "2 1 2", "3 1 1"}));
+    for (const Parts& line : shapes())
+      EXPECT_TRUE(line[0].front().y > line[0].back().y || line[0].front().x < line[0].back().x);
+  }
+  ASSERT_EQ(run(layers, OV_OP_JOINED_LINES, kBoth), 0);
+  EXPECT_EQ(attributes(), Texts{"1 13.000"});
+  EXPECT_EQ(shapes().at(0).size(), 3u);
+}
+
+TEST_F(Shapefiles, PointsOfEveryType) {
+  const FileLayer zones = areas({{square(-10, -10, 20)}});
+  for (const ShapefileType type : {ShapefileType::point, kPointZ, kPointM}) {
+    const FileLayer points = layer(type, {{{{0, 0}}}, {{{20, 0}}}, {}, {{{2, 3}}}}, kPointLayer);
+    prepare({points, zones}, OV_OP_SELECT, kBoth);
+    request.PolygonParentageTable = request.NodeParentageTable = 1;
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(rows("out.npr"), (Texts{"1 1 1", "2 1 4"}));
+    EXPECT_EQ(rows("out.par"), (Texts{"1 1 2 1", "2 1 2 1"}));
+    EXPECT_NEAR(shapes().at(1)[0][0].y, 3, 1e-6);
+    EXPECT_EQ(ShapefileReader(points.source.substr(0, points.source.rfind('.'))).extent().xmin, 0);
+  }
+  for (const ShapefileType type : {ShapefileType::multipoint, kMultipointZ, kMultipointM}) {
+    const FileLayer points = layer(type, {{{{1, 1}, {20, 0}, {2, 2}}}, {{{3, 3}}}}, kPointLayer);
+    ASSERT_EQ(run({points, zones}, OV_OP_SELECT, kBoth), 0);
+    EXPECT_EQ(attributes(), (Texts{"1", "1", "2"}));
+    request.PointShapeOutput = request.MultipointShapeOutput = 1;
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(attributes(), (Texts{"1", "2"}));
+    EXPECT_EQ(shapes().at(0).at(0).size(), 2u);
+  }
+}
+
+TEST_F(Shapefiles, PointsThatAreStillNeededAreNotReplaced) {
+  const FileLayer points = layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, kPointLayer);
+  prepare({points, areas({{square(0, 0, 10)}})}, OV_OP_SELECT, kBoth);
+  set_name(request.OutputRoot, path("./in1"));
+  EXPECT_EQ(run(), OV_SHAPEFILE_OPEN);
+  EXPECT_EQ(shapes("in1").size(), 2u);
+
+  request.OperationCode = OV_OP_POINTS_AREAS;  // which reads them once
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(shapes("in1").size(), 1u);
+}
+
+TEST_F(Shapefiles, EachKindOfResultHasItsFile) {
+  const FileLayer parcels = areas({{square(0, 0, 10)}}), roads = lines({{{{-5, 5}, {15, 5}}}});
+  const FileLayer wells = layer(ShapefileType::point, {{{{2, 2}}}, {{{12, 5}}}}, kPointLayer);
+  ASSERT_EQ(run({parcels, roads, wells}, OV_OP_INTEGRATE, "{SEL 1; SEL 2; OR; SEL 3; OR}"), 0);
+  EXPECT_EQ(measures("out_a"), Texts{"100.000"});
+  EXPECT_EQ(measures("out_l"), Texts{"20.000"});
+  EXPECT_EQ(attributes("out_p"), (Texts{"1", "2"}));
+
+  prepare({parcels, roads, wells}, OV_OP_SPLIT);
+  request.PolygonShapeOutput = request.PointShapeOutput = 1;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(measures(), (Texts{"50.000", "50.000"}));
+}
+
+TEST_F(Shapefiles, AreasComeFromPolygonsOrFromLinesThatEncloseThem) {
+  const Parts fence{square(0, 0, 10), {{4, -1}, {4, 11}}};
+  const FileLayer fences = layer(ShapefileType::polyline, {fence}, kAreaLayer);
+  for (const int32_t type : {kAreaLayer, kLineLayer}) {
+    ASSERT_EQ(run({{fences.source, type}}, OV_OP_POLYGONIZE), 0);
+    EXPECT_EQ(measures(), (Texts{"40.000", "60.000"})) << type;
+  }
+  EXPECT_EQ(run({fences}), OV_SOURCE_TEXT);
+  EXPECT_EQ(run({layer(ShapefileType::polygon_z, {{square(0, 0, 1)}}, kAreaLayer)}), 0);
+  EXPECT_EQ(run({layer(ShapefileType{25}, {{square(0, 0, 1)}}, kAreaLayer)}), OV_SHAPEFILE_TYPE);
+  EXPECT_EQ(run({{path("missing.shp")}}), OV_SHAPEFILE_OPEN);
+}
+
+// The header of an empty file says (0, 0), which would cost far-off data most of their digits.
+TEST_F(Shapefiles, EmptyFilesHaveNoExtent) {
+  ASSERT_EQ(run({areas({})}), 0);
+  EXPECT_TRUE(shapes().empty());
+  ASSERT_EQ(run({areas({}), areas({{square(4e7, 4e7, 0.0625)}})}, OV_OP_OVERLAY, kEither), 0);
+  EXPECT_EQ(attributes(), Texts{"1 0.004"});
+}
+
+TEST_F(Shapefiles, FilteredShapesKeepTheirNumbers) {
+  prepare({areas({{square(100, 100, 1)}, {square(0, 0, 2)}}), areas({{square(1, 1, 2)}})},
+          OV_OP_OVERLAY, kBoth);
+  request.PreOverlay = request.PolygonParentageTable = 1;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(rows("out.par"), (Texts{"1 1 2", "1 2 1"}));
+}
+
+TEST_F(Shapefiles, MeasuresFitTheirColumns) {
+  ASSERT_EQ(run({areas({{square(0, 0, 1000)}, {square(2000, 0, 2000)}})}), 0);
+  EXPECT_EQ(measures(), (Texts{"1.000", "1000000.00"}));
+  ASSERT_EQ(run({lines({{{{0, 0}, {1e6, 0}}}, {{{0, 1e6}, {2.5e6, 1e6}}}})}, OV_OP_SELECT), 0);
+  EXPECT_EQ(measures(), (Texts{"1000000.00", "2.500"}));
+  EXPECT_EQ(run({lines({{{{0, 0}, {1e16, 1e16}}}})}, OV_OP_SELECT), OV_SHAPEFILE_VALUE);
+}
+
+TEST_F(Shapefiles, FullDiskIsNoSuccess) {
+  std::vector<Parts> many;
+  for (int i = 0; i < 1000; ++i) many.push_back({square(2 * i, 0, 1)});
+  prepare({areas(many)});
+  ASSERT_EQ(run(), 0);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  for (const rlim_t room : {rlim_t{0}, rlim_t{1000}, rlim_t{contents("out.shp").size() - 1}}) {
+    const rlimit full{room, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const int32_t status = run();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(status, OV_SHAPEFILE_WRITE) << room;
+  }
+  std::signal(SIGXFSZ, handler);
+
+  for (const char* name : {"out.shx", "out.dbf"}) {
+    std::filesystem::remove(path(name));
+    std::filesystem::create_symlink("/dev/full", path(name));
+    EXPECT_EQ(run(), OV_SHAPEFILE_WRITE) << name;
+    std::filesystem::remove(path(name));
+  }
+  std::filesystem::create_directory(path("out.dbf"));
+  EXPECT_EQ(run(), OV_SHAPEFILE_COLUMNS);
+}
+
+TEST_F(Shapefiles, FalseClaimsAreRefused) {
+  constexpr std::size_t kRecordAt = 108;
+  const struct {
+    const char* suffix;
+    std::size_t at;
+    std::string bytes;  // none: the file ends there
+    int32_t status;
+  } cases[] = {
+      {".shp", 200, "", OV_SHAPEFILE_READ},
+      {".shx", 104, "", OV_SHAPEFILE_OPEN},
+      {".shx", 24, "\x01", OV_SHAPEFILE_OPEN},              // two million records
+      {".shx", 42, "\xff\xff", OV_SHAPEFILE_OPEN},          // the extent is no number
+      {".shp", kRecordAt, "\x06", OV_SHAPEFILE_READ},       // the type
+      {".shp", kRecordAt + 43, "\x02", OV_SHAPEFILE_READ},  // 33 million points
+      {".shp", kRecordAt + 44, "\x07", OV_SHAPEFILE_READ},  // part starts 7, 5
+      {".shp", kRecordAt + 48, "\x0a", OV_SHAPEFILE_READ},  // 0, 10 of 10 points
+      {".shp", kRecordAt + 52 + 6, "\xf0\x7f", OV_X_OUT_OF_RANGE},
+  };
+  for (const auto& [suffix, at, bytes, status] : cases) {
+    write_shapefile(path("bad"), ShapefileType::polygon, holed_squares());
+    const std::string name = std::string("bad") + suffix;
+    text_file(name, contents(name).replace(at, bytes.empty() ? name.npos : bytes.size(), bytes));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(run({{path("bad.shp")}}), status) << suffix << ' ' << at;
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  }
+}
+
+TEST_F(Shapefiles, GarbledFilesGiveAStatusOrAResult) {
+  const FileLayer zones = areas({{square(5, 5, 20)}});
+  const std::pair<ShapefileType, int32_t> kinds[] = {{ShapefileType::polygon, kAreaLayer},
+                                                     {ShapefileType::polyline, kLineLayer},
+                                                     {kMultipointZ, kPointLayer}};
+  for (const uint32_t seed : dense::seeds(300)) {
+    std::mt19937 random(seed);
+    const auto& [type, layer_type] = kinds[seed % 3];
+    write_shapefile(path("bad"), type, holed_squares());
+    const std::string name = random() % 4 ? "bad.shp" : "bad.shx";
+    std::string bytes = contents(name);
+    for (uint32_t changes = 1 + random() % 4; changes; --changes)
+      bytes[random() % bytes.size()] = static_cast<char>(random() % 2 ? random() : random() % 8);
+    if (random() % 8 == 0) bytes.resize(random() % bytes.size());
+    text_file(name, bytes);
+    const OvOpCode code = seed % 2 && layer_type != kPointLayer ? OV_OP_OVERLAY : OV_OP_SELECT;
+    if (run({{path("bad.shp"), layer_type}, zones}, code, kEither) == 0) shapes();
+  }
+}
+
+// ---- The same data through a host
+
+// Area, length or the number of points.
+double measure(const Parts& parts, int32_t layer_type) {
+  double sum = 0;
+  for (const auto& part : parts) {
+    if (layer_type == kPointLayer) sum += static_cast<double>(part.size());
+    for (std::size_t i = 1; i < part.size(); ++i) {
+      const Vertex &a = part[i - 1], &b = part[i];
+      if (layer_type == kLineLayer) sum += std::hypot(b.x - a.x, b.y - a.y);
+      if (layer_type == kAreaLayer) sum += (b.x * a.y - a.x * b.y) / 2;
+    }
+  }
+  return sum;
+}
+
+// Triangles, bent lines or pairs of points, anywhere.
+dense::Layer random_layer(std::mt19937& random, int32_t layer_type) {
+  using enum memory_host::Geometry;
+  dense::Layer layer{layer_type == kAreaLayer ? 1 : layer_type == kLineLayer ? 3 : 5};
+  const auto anywhere = [&] {
+    return Vertex{1 + random() % 9800 / 100.0, 1 + random() % 9800 / 100.0};
+  };
+  for (int i = 0; i < 4; ++i) {
+    Parts parts{{anywhere(), anywhere(), anywhere()}};
+    if (layer_type == kAreaLayer) {
+      parts[0].push_back(parts[0][0]);
+      if (measure(parts, kAreaLayer) < 0) std::ranges::reverse(parts[0]);
+    }
+    layer.shapes.push_back({layer_type == kAreaLayer   ? polygon
+                            : layer_type == kLineLayer ? polyline
+                                                       : multipoint,
+                            parts});
+  }
+  return layer;
+}
+
+TEST_F(Shapefiles, GiveWhatAHostGets) {
+  for (const uint32_t seed : dense::seeds(60)) {
+    std::mt19937 random(seed);
+    const int32_t type = 1 + seed % 3;
+    dense::Graph data{{random_layer(random, type), random_layer(random, kAreaLayer)}, 1e-5};
+    data.layers.push_back({data.layers[0].type});
+    dense::Session session(data);
+    KN_Class *first = session.open(0), *second = session.open(1), *output = session.open(2);
+    constexpr KN_OPTION kUsual = KN_OPTION_DEFAULT, kCut = KN_OPTION_INTERSECTION;
+    ASSERT_EQ(
+        type == kAreaLayer ? KN_Areas_Overlay_With_Areas(nullptr, first, second, output, kCut,
+                                                         kUsual, kUsual, kUsual)
+        : type == kLineLayer
+            ? KN_Lines_Overlay_With_Areas(nullptr, first, second, output, kCut, kUsual, kUsual)
+            : KN_Points_Overlay_With_Areas(nullptr, first, second, output, kCut, kUsual, kUsual),
+        KN_OK);
+
+    std::vector<FileLayer> layers;
+    for (const int32_t k : {0, 1}) {
+      std::vector<Parts> all;
+      for (const dense::Shape& shape : data.layers[k].shapes) all.push_back(shape.parts);
+      const auto file_type = static_cast<ShapefileType>(data.layers[k].shapes[0].geometry);
+      layers.push_back(layer(file_type, all, k ? kAreaLayer : type));
+    }
+    prepare(layers, type != kPointLayer && seed % 2 ? OV_OP_OVERLAY : OV_OP_SELECT, kBoth);
+    request.Tolerance = data.tolerance;
+    request.PolygonParentageTable = request.ChainParentageTable = request.NodeParentageTable = 1;
+    ASSERT_EQ(run(), 0) << data;
+
+    // What each source has a share in: the host's is added, the files' taken off.
+    std::map<const dense::Shape*, double> shares;
+    for (const auto& [id, feature] : session.classes[2]->features)
+      for (const dense::Shape* source : session.sources(feature))
+        shares[source] += measure(memory_host::read_shape(feature.shape.data()).parts, type);
+    const std::vector<Parts> results = shapes();
+    for (const std::string& row : rows(type == kAreaLayer   ? "out.par"
+                                       : type == kLineLayer ? "out.lpr"
+                                                            : "out.npr")) {
+      int32_t id, k, source;
+      std::istringstream(row) >> id >> k >> source;
+      shares[&data.layers[k - 1].shapes.at(std::abs(source) - 1)] -=
+          type == kPointLayer ? 1 : measure(results.at(id - 1), type);
+    }
+    for (int32_t k = 0; k < (type == kAreaLayer ? 2 : 1); ++k)
+      for (const dense::Shape& source : data.layers[k].shapes)
+        ASSERT_NEAR(shares[&source], 0, 0.01) << seed << data;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,270 @@
+// Laws that hold however closely features lie together. Each check answers what is wrong, or
+// nothing.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <sstream>
+
+#include "tests/support/dense_data.h"
+
+namespace {
+
+using dense::Shape;
+using dense::Vertex;
+using memory_host::Geometry;
+
+// In tolerances. A vertex may move in each round of cracking and clustering.
+constexpr double kMostDrift = 5;
+
+struct Result {
+  Shape shape;
+  std::vector<const Shape*> sources;
+
+  bool comes_from(const Shape& source) const { return std::ranges::count(sources, &source); }
+};
+using Results = std::vector<Result>;
+
+Results results_in(const dense::Session& session, std::size_t layer) {
+  Results results;
+  for (const auto& [id, feature] : session.classes[layer]->features)
+    results.push_back({memory_host::read_shape(feature.shape.data()), session.sources(feature)});
+  return results;
+}
+
+template <class... Words>
+std::string text(const Words&... words) {
+  using dense::operator<<;
+  std::ostringstream out;
+  (out << ... << words);
+  return out.str();
+}
+
+bool is_area(const Shape& shape) {
+  return shape.geometry == Geometry::polygon;
+}
+
+// How far a point lies off a shape; below 0 inside an area.
+double gap(const Vertex& at, const Shape& shape) {
+  return is_area(shape) ? -dense::depth(at, shape) : dense::distance(at, shape);
+}
+
+// The places of a shape that no drift can take from it: points, lines unless they are short enough
+// to collapse, and what lies deep inside an area.
+std::vector<Vertex> lasting_places(const Shape& shape, double drift) {
+  std::vector<Vertex> places;
+  if (is_area(shape)) {
+    const std::vector<Vertex> outline = dense::samples(shape);
+    for (std::size_t i = 0; i < outline.size(); ++i) {
+      for (std::size_t k = i % 2; k < i; k += 2) {
+        const Vertex at{(outline[i].x + outline[k].x) / 2, (outline[i].y + outline[k].y) / 2};
+        if (gap(at, shape) < -drift) places.push_back(at);
+      }
+    }
+    return places;
+  }
+  for (const std::vector<Vertex>& part : shape.parts) {
+    const Shape start{Geometry::point, {{part.front()}}};
+    const auto far = [&](const Vertex& at) { return gap(at, start) > 2 * drift; };
+    if (shape.geometry == Geometry::polyline && std::ranges::none_of(part, far)) continue;
+    for (const Vertex& at : dense::samples({shape.geometry, {part}})) places.push_back(at);
+  }
+  return places;
+}
+
+bool holds(const Result& result, const Vertex& place, double drift) {
+  return gap(place, result.shape) <= (is_area(result.shape) ? 0.01 * drift : drift);
+}
+
+std::string check_form(const Shape& shape) {
+  const std::size_t least = is_area(shape) ? 4 : shape.geometry == Geometry::polyline ? 2 : 1;
+  const auto is_short = [=](const auto& part) { return part.size() < least; };
+  if (shape.parts.empty() || std::ranges::any_of(shape.parts, is_short))
+    return text("too few vertices: ", shape);
+  return is_area(shape) && dense::runs_an_edge_twice(shape) ? text("an edge twice: ", shape) : "";
+}
+
+// Results have a sound form and stay near each of their sources.
+std::string check_results(const Results& results, double drift) {
+  for (const Result& result : results) {
+    if (std::string fault = check_form(result.shape); !fault.empty()) return fault;
+    if (result.sources.empty()) return text("no source: ", result.shape);
+    for (const Vertex& at : dense::samples(result.shape))
+      for (const Shape* source : result.sources)
+        if (gap(at, *source) > drift) return text("strayed: ", result.shape, " off ", *source);
+  }
+  return "";
+}
+
+// The engine runs from the first case to the last, and keeps its blocks of memory.
+class Dense : public testing::Test {
+ protected:
+  Dense() { KN_Engine_Start(); }
+  ~Dense() override { KN_Engine_Stop(); }
+};
+
+// ---- Integration
+
+template <class Integrate>
+std::string check_integration(const dense::Graph& data, Integrate&& integrate) {
+  dense::Session session(data);
+  const KN_Status status = integrate(session.graph);
+  if (!status.ok()) return text("status: ", status.kind, ' ', status.code);
+  const double drift = kMostDrift * data.tolerance;
+  for (std::size_t layer = 0; layer < data.layers.size(); ++layer) {
+    const Results results = results_in(session, layer);
+    if (std::string fault = check_results(results, drift); !fault.empty()) return fault;
+    for (const Shape& source : data.layers[layer].shapes) {
+      for (const Vertex& place : lasting_places(source, drift)) {
+        const auto keeps = [&](auto& r) { return r.comes_from(source) && holds(r, place, drift); };
+        if (std::ranges::none_of(results, keeps))
+          return text("lost: ", source, " at ", place.x, ' ', place.y);
+      }
+    }
+  }
+  return "";
+}
+
+dense::Graph any_classes(uint32_t seed) {
+  dense::Random random(seed);
+  std::vector<int32_t> types(random.between(1, 4));
+  for (int32_t& type : types) type = random.between(1, 6);
+  return random.graph(types);
+}
+
+TEST_F(Dense, IntegrationKeepsEveryFeatureWhereItWas) {
+  for (const uint32_t seed : dense::seeds(2000)) {
+    const dense::Graph data = any_classes(seed);
+    const auto whole = [](KN_Graph* graph) { return KN_Graph_Integrate(nullptr, graph); };
+    EXPECT_EQ(check_integration(data, whole), "") << "seed " << seed << data;
+  }
+}
+
+// Four tiles meet at a vertex of the data, or next to it.
+TEST_F(Dense, TiledIntegrationKeepsEveryFeatureWhereItWas) {
+  constexpr uint32_t kLostPoint = 794;  // two tiles move a point each into the other
+  std::vector<uint32_t> seeds{kLostPoint};
+  std::ranges::copy(dense::seeds(100), std::back_inserter(seeds));
+  for (const uint32_t seed : seeds) {
+    const dense::Graph data = any_classes(seed);
+    if (data.layers[0].shapes.empty()) continue;
+    const Vertex at = data.layers[0].shapes[0].parts[0][0];
+    const double x = at.x + seed % 3 * 0.4 * data.tolerance,
+                 y = at.y + seed % 5 * 0.7 * data.tolerance;
+    const KN_Mbr extent{x - 100, y - 100, x + 100, y + 100};
+    const auto tiled = [&](KN_Graph* graph) {
+      return KN_Graph_Integrate_Tiled(&extent, graph, nullptr, 2, 2, nullptr);
+    };
+    EXPECT_EQ(check_integration(data, tiled), "")
+        << "seed " << seed << " at " << x << ' ' << y << data;
+  }
+}
+
+// ---- Overlays
+
+// What an overlay keeps of the places that only the input, only the overlay, or both cover.
+struct OverlayType {
+  KN_OPTION option;
+  bool input, overlay, both;
+  bool dissolves = false;  // a result may reach beyond some of its sources; only between areas
+};
+constexpr OverlayType kTypes[] = {
+    {KN_OPTION_UNION, true, true, true},        {KN_OPTION_INTERSECTION, false, false, true},
+    {KN_OPTION_CLIP, false, false, true},       {KN_OPTION_IDENTITY, true, false, true},
+    {KN_OPTION_ERASE, true, false, false},      {KN_OPTION_SYMMETRIC_DIFFERENCE, true, true, false},
+    {KN_OPTION_UPDATE, true, true, true, true}, {KN_OPTION{50}, true, true, true, true},
+};
+
+struct Overlay {
+  OverlayType type;
+  KN_OPTION planarity, parts;
+};
+
+// Each overlay comes once in a run of 32 seeds.
+Overlay overlay_for(uint32_t seed, bool of_areas) {
+  const auto usable = [=](const OverlayType& type) { return of_areas || !type.dissolves; };
+  return {kTypes[seed / 4 % std::ranges::count_if(kTypes, usable)],
+          seed % 2 ? KN_OPTION_PLANAR : KN_OPTION_NON_PLANAR,
+          seed / 2 % 2 ? KN_OPTION_PARTS_SINGLE : KN_OPTION_PARTS_MULTI};
+}
+
+double gap(const Vertex& at, const dense::Layer& layer) {
+  double least = std::numeric_limits<double>::infinity();
+  for (const Shape& shape : layer.shapes) least = std::min(least, gap(at, shape));
+  return least;
+}
+
+// The places of one class that lie clearly inside or outside the other.
+std::string check_selection(const dense::Graph& data, std::size_t layer, const OverlayType& type,
+                            const Results& results) {
+  const double drift = kMostDrift * data.tolerance;
+  for (const Shape& source : data.layers[layer].shapes) {
+    for (const Vertex& place : lasting_places(source, drift)) {
+      const double off = gap(place, data.layers[1 - layer]);
+      if (std::abs(off) <= 2 * drift) continue;
+      const bool wanted = off < 0 ? type.both : layer == 0 ? type.input : type.overlay;
+      const bool named = off > 0 || (layer == 0 && !type.dissolves);
+      const auto keeps = [&](const Result& result) {
+        return (!wanted || !named || result.comes_from(source)) && holds(result, place, drift);
+      };
+      if (std::ranges::any_of(results, keeps) != wanted)
+        return text(wanted ? "lost: " : "left over: ", source, " at ", place.x, ' ', place.y);
+    }
+  }
+  return "";
+}
+
+// Dissolved areas reach beyond their sources, but not beyond the data. Neighbours that end up with
+// the same sources are parts of one feature.
+std::string check_dissolved(const dense::Graph& data, const Results& results) {
+  for (const Result& result : results) {
+    for (const std::vector<Vertex>& ring : result.shape.parts)
+      if (std::string fault = check_form({Geometry::polygon, {ring}}); !fault.empty()) return fault;
+    for (const Vertex& at : dense::samples(result.shape))
+      if (std::min(gap(at, data.layers[0]), gap(at, data.layers[1])) > kMostDrift * data.tolerance)
+        return text("strayed: ", result.shape);
+  }
+  return "";
+}
+
+std::string check_overlay(const dense::Graph& data, const Overlay& how) {
+  dense::Session session(data);
+  const bool of_areas = data.layers[0].type == 1;
+  KN_Class *input = session.open(0), *overlay = session.open(1), *output = session.open(2);
+  const KN_Status status =
+      of_areas ? KN_Areas_Overlay_With_Areas(nullptr, input, overlay, output, how.type.option,
+                                             how.planarity, KN_OPTION_DEFAULT, how.parts)
+               : KN_Lines_Overlay_With_Areas(nullptr, input, overlay, output, how.type.option,
+                                             how.planarity, how.parts);
+  if (!status.ok()) return text("status: ", status.kind, ' ', status.code);
+  const Results results = results_in(session, 2);
+  std::string fault = how.type.dissolves ? check_dissolved(data, results)
+                                         : check_results(results, kMostDrift * data.tolerance);
+  if (fault.empty()) fault = check_selection(data, 0, how.type, results);
+  if (fault.empty() && of_areas) fault = check_selection(data, 1, how.type, results);
+  return fault;
+}
+
+dense::Graph overlay_classes(uint32_t seed, int32_t input_type) {
+  dense::Graph data = dense::Random(seed).graph({input_type, 1}, 4);
+  data.layers.push_back({input_type});
+  return data;
+}
+
+TEST_F(Dense, OverlaysOfAreasKeepWhatTheirTypeSelects) {
+  for (const uint32_t seed : dense::seeds(1000)) {
+    const dense::Graph data = overlay_classes(seed, 1);
+    EXPECT_EQ(check_overlay(data, overlay_for(seed, true)), "") << "seed " << seed << data;
+  }
+}
+
+TEST_F(Dense, OverlaysOfLinesKeepWhatTheirTypeSelects) {
+  for (const uint32_t seed : dense::seeds(1000)) {
+    const dense::Graph data = overlay_classes(seed, 3);
+    EXPECT_EQ(check_overlay(data, overlay_for(seed, false)), "") << "seed " << seed << data;
+  }
+}
+
+}  // namespace

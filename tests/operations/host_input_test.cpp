@@ -1,0 +1,106 @@
+// What operations make of a host's unsound data and stale records, and what they hand back beside
+// shapes and attributes.
+
+#include "tests/operations/operation_fixture.h"
+
+namespace {
+
+constexpr KN_OPTION kAny = KN_OPTION_DEFAULT;
+
+class HostInputTest : public OperationTest {
+ protected:
+  KN_Status intersect() {
+    return KN_Areas_Overlay_With_Areas(nullptr, open_class(parcels), open_class(zones),
+                                       open_class(results), KN_OPTION_INTERSECTION, kAny, kAny,
+                                       kAny);
+  }
+
+  Class& parcels = host.add_class("parcels", 2);
+  Class& zones = host.add_class("zones", 1);
+  Class& results = host.add_class("results", 1);
+  Class& roads = host.add_class("roads", 3);
+  Class& tracks = host.add_class("tracks", 3);
+};
+
+TEST_F(HostInputTest, AreasWithoutClosedRingsAreRefused) {
+  constexpr std::size_t kParts = 9, kFirstStart = 11;  // words of a shape
+  const auto polygon = [](std::vector<Part> rings) {
+    return memory_host::write_shape({Geometry::polygon, std::move(rings)});
+  };
+  const Part open = {{0, 0}, {0, 2}, {2, 2}};
+  std::vector<int32_t> late_start = polygon({{{1, 1}, {0, 0}, {0, 2}, {2, 2}, {0, 0}}});
+  late_start[kFirstStart] = 1;
+  std::vector<int32_t> no_part = polygon({box(0, 0, 2, 2)});
+  no_part[kParts] = 0;
+  no_part.erase(no_part.begin() + kFirstStart);
+
+  const int64_t unsound = add(zones, "A", Geometry::polygon, {open});
+  add(zones, "B", Geometry::polygon, {box(5, 0, 6, 1)});
+  start();
+  for (const auto& shape :
+       {polygon({open}), polygon({box(3, 3, 4, 4), open}), late_start, no_part}) {
+    zones.features[unsound].shape = shape;
+    EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), (KN_Status{2, 2}));
+    EXPECT_EQ(intersect(), (KN_Status{2, 2}));
+    EXPECT_EQ(news().find_first_of("+*-"), std::string::npos);
+  }
+}
+
+TEST_F(HostInputTest, OnlyDataThatFitTheGridGetAFinerOne) {
+  const struct {
+    memory_host::Vertex far;
+    KN_Status status;
+  } cases[] = {{{2, 1e15}, {3, 244}}, {{1e15, 2}, {3, 243}}, {{1e9, 1e9}, KN_OK}};
+  add(zones, "Z", Geometry::polygon, {box(0.5, 0.5, 1, 1)});
+  start();
+  for (const auto& [far, status] : cases) {
+    parcels.features.clear();
+    add(parcels, "A", Geometry::polygon, {{{0, 0}, {0, 2}, far, {2, 0}, {0, 0}}});
+    EXPECT_EQ(intersect(), status);
+    EXPECT_EQ(results.features.size(), status.ok() ? 1u : 0u);
+  }
+}
+
+TEST_F(HostInputTest, AFailedOperationLeavesNoStepsToTheNext) {
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 2, 2)});
+  add(zones, "open", Geometry::polygon, {{{0, 0}, {0, 2}, {2, 2}}});
+  add(roads, "R", Geometry::polyline, {{{-1, 1}, {3, 1}}});
+  start();
+  ASSERT_FALSE(intersect().ok());
+  ASSERT_EQ(KN_Graph_CloseAllClasses(graph), KN_OK);
+  ASSERT_EQ(KN_Graph_Close(graph), KN_OK);
+  EXPECT_EQ(inside().progress.graph, nullptr);
+
+  ASSERT_EQ(KN_Graph_Open(context, host.name, &graph), KN_OK);
+  KN_Engine_Register_CB_Process_Steps_Completed(context, [](void*, int32_t, int32_t) {
+    return KN_Status{7, 77};
+  });
+  EXPECT_EQ(KN_Polygons_Split_With_Lines(nullptr, open_class(parcels), open_class(roads),
+                                         open_class(tracks), kAny),
+            KN_OK);
+}
+
+TEST_F(HostInputTest, ClassesOfAClosedGraphAreRefused) {
+  start();
+  KN_Class* open[] = {open_class(parcels), open_class(zones), open_class(results)};
+  ASSERT_EQ(KN_Graph_Close(graph), KN_OK);
+  EXPECT_EQ(KN_Areas_Overlay_With_Areas(nullptr, open[0], open[1], open[2], kAny, kAny, kAny, kAny),
+            (KN_Status{2, KN_STATUS_CLASS_NOT_IN_GRAPH}));
+  EXPECT_EQ(KN_Class_Close(open[0]), (KN_Status{2, 4}));  // the failure has closed it
+  EXPECT_EQ(KN_Class_Close(open[2]), KN_OK);
+}
+
+TEST_F(HostInputTest, IntegrationKeepsParentageAndTellsTheIdentifiersApart) {
+  const int64_t road = add(roads, "R", Geometry::polyline, {{{0, 0}, {4, 0}, {4, 4}}});
+  roads.features[road].parentage = {2, 1, 1, 70, 2, 1, 80};
+  add(tracks, "T", Geometry::polyline, {{{2, -1}, {2, 1}}});
+  add(tracks, "vanishes", Geometry::polyline, {{{9, 9}, {9, 9.0002}}});
+  start();
+  ASSERT_EQ(KN_Graph_Integrate(nullptr, graph), KN_OK);
+  EXPECT_EQ(roads.features[road].parentage,
+            (std::vector<int32_t>{3, 1, 1, 70, 2, 1, 70, 3, 1, 80}));
+  EXPECT_EQ(roads.features[road].given_second_id, memory_host::second_id_of(road));
+  EXPECT_EQ(drawings(tracks), Drawings{"1 T (2 -1, 2 0, 2 1)"});
+}
+
+}  // namespace

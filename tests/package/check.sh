@@ -1,0 +1,19 @@
+#!/bin/sh
+# check.sh BUILD_FOLDER: installs the package, holds its exports against its headers, and builds
+# and runs a host on it.
+set -eu
+here=$(cd "$(dirname "$0")" && pwd)
+scratch=$(mktemp -d)
+trap 'rm -r "$scratch"' EXIT
+cmake --install "$1" --prefix "$scratch"
+cd "$scratch"
+
+nm -DC --defined-only lib*/libglenvor.so | cut -c20- | grep -v ' for KN_Feature$' | sort >exported
+g++ -std=c++20 -E -P -Iinclude -x c++ include/glenvor/glenvor.h | tr '\n' ' ' |
+  grep -oE 'extern "C" __attribute__\(\(visibility\("default"\)\)\)[^(]*' |
+  grep -oE '\w+$' | sort >declared
+diff declared exported
+
+cmake -S "$here" -B host -G Ninja -DCMAKE_PREFIX_PATH="$scratch"
+cmake --build host
+host/host

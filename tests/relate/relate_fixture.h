@@ -1,0 +1,137 @@
+#pragma once
+
+// Relates as a host calls them, on the classes of tests/support/dense_data.h. The first class is
+// the one that is queried; features are numbered from 1 in each.
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "glenvor/relate.h"
+#include "runtime/context.h"
+#include "tests/support/dense_data.h"
+#include "tests/support/print_status.h"
+
+namespace relate_test {
+
+using memory_host::Geometry;
+using memory_host::Shape;
+using memory_host::Vertex;
+using Tuple = std::array<int32_t, 4>;
+using Tuples = std::vector<Tuple>;
+
+constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;  // types of classes
+
+struct Pairing {
+  const char* name;
+  int32_t first, second;
+  decltype(&KN_Graph_Area_Relate_Area) whole;
+  decltype(&KN_Graph_Area_Relate_Area_Chunked) chunked;
+
+  bool has_lines() const { return first == kLines || second == kLines; }
+};
+
+inline const Pairing AA{"AA", kAreas, kAreas, KN_Graph_Area_Relate_Area,
+                        KN_Graph_Area_Relate_Area_Chunked};
+inline const Pairing LA{"LA", kLines, kAreas, KN_Graph_Line_Relate_Area,
+                        KN_Graph_Line_Relate_Area_Chunked};
+inline const Pairing PA{"PA", kPoints, kAreas, KN_Graph_Point_Relate_Area,
+                        KN_Graph_Point_Relate_Area_Chunked};
+inline const Pairing LL{"LL", kLines, kLines, KN_Graph_Line_Relate_Line,
+                        KN_Graph_Line_Relate_Line_Chunked};
+inline const Pairing PL{"PL", kPoints, kLines, KN_Graph_Point_Relate_Line,
+                        KN_Graph_Point_Relate_Line_Chunked};
+inline const Pairing PP{"PP", kPoints, kPoints, KN_Graph_Point_Relate_Point,
+                        KN_Graph_Point_Relate_Point_Chunked};
+
+inline void PrintTo(const Pairing& pairing, std::ostream* out) {
+  *out << pairing.name;
+}
+
+inline Tuples tuples_of(const std::vector<KN_RelationTuple>& sent) {
+  Tuples tuples;
+  for (const KN_RelationTuple& t : sent) tuples.push_back({t.class_a, t.id_a, t.class_b, t.id_b});
+  return tuples;
+}
+
+struct Ask {
+  std::vector<int64_t> selection = {};
+  int32_t start_level = 0;  // 0: the whole form
+  int32_t bottom_level = 4;
+  KN_Class* tiles = nullptr;
+};
+
+enum class DropOuts { unwanted, wanted };
+
+class Session {
+ public:
+  explicit Session(const dense::Graph& data, DropOuts drop_outs = DropOuts::unwanted) {
+    host.params.xy_tolerance = data.tolerance;
+    host.wants_drop_outs = drop_outs == DropOuts::wanted;
+    for (const dense::Layer& layer : data.layers) {
+      auto& cls = host.add_class("class" + std::to_string(classes.size() + 1), layer.type);
+      cls.name.xy_rank = layer.rank;
+      cls.name.weight = layer.weight;
+      for (const Shape& shape : layer.shapes) cls.add(shape);
+      classes.push_back(&cls);
+    }
+    EXPECT_EQ(KN_Engine_Start(), KN_OK);
+    EXPECT_EQ(host.open_context(&context), KN_OK);
+    EXPECT_EQ(KN_Graph_Open(context, host.name, &graph), KN_OK);
+    EXPECT_EQ(KN_Class_Open(graph, classes[0]->name, &queried), KN_OK);
+  }
+  ~Session() {
+    host.before_callback = nullptr;
+    EXPECT_EQ(KN_Context_Close(context), KN_OK);
+    EXPECT_EQ(KN_Engine_Stop(), KN_OK);
+  }
+
+  KN_Status call(const Pairing& pairing, int32_t option, Ask ask = {}) {
+    host.relations.clear();
+    host.drop_outs.clear();
+    std::vector<int64_t*> selection;
+    for (int64_t& id : ask.selection) selection.push_back(&id);
+    selection.push_back(nullptr);
+    const KN_OPTION relation{option};
+    if (!ask.start_level) return pairing.whole(queried, selection.data(), relation);
+    return pairing.chunked(queried, selection.data(), relation, ask.tiles, ask.start_level,
+                           ask.bottom_level, nullptr);
+  }
+
+  Tuples relate(const Pairing& pairing, int32_t option, const Ask& ask = {}) {
+    EXPECT_EQ(call(pairing, option, ask), KN_OK) << pairing.name << ' ' << option;
+    return tuples_of(host.relations);
+  }
+
+  Tuples drop_outs() const { return tuples_of(host.drop_outs); }
+  KN_Context& inside() { return *static_cast<KN_Context*>(context); }
+
+  memory_host::MemoryHost host{{0, 0, 100, 100}};
+  std::vector<memory_host::Class*> classes;
+  void* context = nullptr;
+  KN_Graph* graph = nullptr;
+  KN_Class* queried = nullptr;
+};
+
+inline std::vector<Vertex> ring(double xmin, double ymin, double xmax, double ymax) {
+  return {{xmin, ymin}, {xmin, ymax}, {xmax, ymax}, {xmax, ymin}, {xmin, ymin}};
+}
+inline Shape box(double xmin, double ymin, double xmax, double ymax) {
+  return {Geometry::polygon, {ring(xmin, ymin, xmax, ymax)}};
+}
+inline Shape lines(std::vector<std::vector<Vertex>> parts) {
+  return {Geometry::polyline, std::move(parts)};
+}
+inline Shape line(std::vector<Vertex> vertices) {
+  return lines({std::move(vertices)});
+}
+inline Shape points(std::vector<Vertex> vertices) {
+  return {Geometry::multipoint, {std::move(vertices)}};
+}
+inline Shape point(double x, double y) {
+  return {Geometry::point, {{{x, y}}}};
+}
+
+}  // namespace relate_test

@@ -1,0 +1,414 @@
+// What the laws do not reach: parts without length, drop-outs, orders, chunks and failures.
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "host/progress.h"
+#include "runtime/engine_state.h"
+#include "tests/relate/relate_fixture.h"
+#include "tests/support/scratch_user.h"
+
+namespace relate_test {
+namespace {
+
+using Ids = std::vector<int32_t>;
+
+constexpr KN_Status engine(int32_t code) {
+  return {KN_KIND_ENGINE, code};
+}
+
+const Shape kSquare = box(10, 10, 20, 20);
+const Shape kSpeck = box(12, 12, 12.0004, 12.0004);
+
+Ids column(const Tuples& tuples, int place) {
+  Ids ids;
+  for (const Tuple& tuple : tuples) ids.push_back(tuple[place]);
+  return ids;
+}
+
+// One input has a single feature; the answers list those of the other.
+struct Example {
+  const char* what;
+  const Pairing& pairing;
+  std::vector<Shape> first, second;
+  std::map<int32_t, Ids> answers;
+  Ids drop_outs = {};  // of the first input
+};
+
+TEST(Relate, AnswersWorkedExamples) {
+  const std::vector<Vertex> inside{{12, 12}, {18, 12}}, along{{10, 12}, {10, 18}};
+  const std::vector<Vertex> level{{10, 15}, {20, 15}}, far{{50, 50}, {60, 50}};
+  const auto dot = [](double x, double y) { return std::vector<Vertex>{{x, y}, {x, y}}; };
+  const Shape tiny = line({{17, 17}, {17.0005, 17}});
+  // clang-format off
+  const Example examples[] = {
+      {"areas", AA, {kSquare},
+       {box(20, 10, 30, 20), box(20, 20, 30, 30), box(12, 12, 14, 14), box(15, 5, 25, 15), kSquare,
+        box(50, 50, 60, 60), box(5, 5, 35, 35)},
+       {{16, {1, 3, 4, 5, 7}}, {17, {3, 4, 5, 7}}, {18, {1}}, {19, {2}}, {21, {5, 7}}, {23, {4}},
+        {31, {1, 2, 4, 5}}, {33, {6}}, {74, {5}}}},
+      {"equal areas alone", AA, {kSquare}, {kSquare}, {{16, {}}}},
+      {"lines", LA,
+       {line(inside), line(along), line({{5, 15}, {10, 15}}), line({{5, 15}, {15, 15}}),
+        lines({inside, along}), line(dot(15, 15)), tiny},
+       {kSquare},
+       {{17, {1, 4, 5, 6}}, {18, {2}}, {19, {3}}, {21, {1, 6}}, {22, {1, 2, 5, 6}}, {26, {4, 5}},
+        {27, {2, 5}}, {33, {7}}}, {7}},
+      {"a drop-out without parts of no length", LA, {line(inside), tiny}, {kSquare}, {{17, {1}}}, {2}},
+      {"parts of no length on the outline", LA,
+       {line(dot(10, 15)), lines({dot(10, 15), inside}), lines({dot(10, 15), dot(15, 15)}),
+        lines({inside, tiny.parts[0]})},
+       {kSquare},
+       {{18, {1, 3}}, {21, {}}, {22, {1, 2, 3}}, {26, {2, 3, 4}}, {27, {1, 2, 3}}}},
+      {"short lines with heights", LA,
+       {{Geometry::polyline, {{{15, 15, 1}, {15.002, 15, 2}}}, true},
+        {Geometry::polyline, {{{10, 15, 1}, {10, 15, 2}}}, true}},
+       {kSquare}, {{21, {1}}, {19, {2}}, {33, {}}}},
+      {"an overshoot", LL, {line({{15, 10}, {15, 15.0005}})}, {line(level)},
+       {{17, {}}, {19, {1}}, {26, {}}, {28, {1}}}},
+      {"a line that ends where it passes", LL, {line({{15, 10}, {15, 20}, {16, 20}, {15, 15}})},
+       {line({{15, 15}, {10, 15}}), line({{10, 10}, {20, 20}})},
+       {{17, {2}}, {28, {1, 2}}, {30, {1}}}},
+      {"parts of no length on a line", LL,
+       {line(dot(12, 15)), line(dot(10, 15)), lines({dot(14, 15), dot(70, 70)}),
+        lines({dot(16, 15), {{17, 15}, {18, 15}}})},
+       {line(level)},
+       {{17, {1, 3, 4}}, {19, {2}}, {21, {1, 4}}, {22, {1, 2, 4}}, {26, {3, 4}}, {27, {1, 2, 3, 4}},
+        {28, {4}}, {32, {1, 2, 3, 4}}}},
+      {"partners of no length", LL, {lines({level, far, dot(70, 70)})},
+       {line(dot(12, 15)), line(dot(10, 15)), line(dot(70, 70)), line(dot(80, 80))},
+       {{17, {1, 3}}, {19, {2}}, {21, {}}, {23, {3}}, {26, {1}}, {28, {3}}, {29, {}}, {33, {4}}}},
+      {"an empty multipoint", PA, {points({}), points({{15, 15}, {10, 15}})}, {kSquare},
+       {{17, {2}}, {19, {}}, {21, {}}, {22, {2}}, {26, {2}}, {31, {2}}, {33, {}}}, {1}},
+      {"a point on two parts", PL, {point(15, 10), point(15, 10), point(10, 10)},
+       {lines({{{10, 10}, {20, 10}}, dot(15, 10)})},
+       {{17, {1, 2}}, {21, {1, 2}}, {26, {}}, {28, {3}}, {33, {}}}},
+  };
+  // clang-format on
+  for (const Example& example : examples) {
+    const Pairing& pairing = example.pairing;
+    Session session({{{pairing.first, example.first}, {pairing.second, example.second}}},
+                    DropOuts::wanted);
+    for (const auto& [option, answer] : example.answers) {
+      SCOPED_TRACE(testing::Message() << example.what << ", option " << option);
+      const Tuples sent = session.relate(pairing, option);
+      EXPECT_EQ(column(sent, example.first.size() > 1 ? 1 : 3), answer);
+      EXPECT_EQ(column(sent, 2), Ids(sent.size(), 2));
+      EXPECT_EQ(column(session.drop_outs(), 1), example.drop_outs);
+    }
+  }
+}
+
+TEST(Relate, JudgesPartsOfNoLengthWithinOneClassInBothOrders) {
+  Session session({{{kLines, {line({{10, 15}, {20, 15}}), line({{12, 15}, {12, 15}})}}}},
+                  DropOuts::wanted);
+  EXPECT_EQ(session.relate(LL, 17), (Tuples{{1, 1, 1, 2}, {1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, 21), (Tuples{{1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, 21, {.selection = {2, 2}}), (Tuples{{1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, 33), Tuples{});
+  EXPECT_EQ(session.relate(LL, 30), Tuples{});
+  EXPECT_EQ(session.drop_outs(), Tuples{});
+}
+
+// The queried class is the second of the graph here, so arrival and keys give different orders.
+TEST(Relate, SendsInTheOrderOfItsPairing) {
+  const Shape far_line = line({{50, 50}, {60, 50}}), short_line = line({{12, 12}, {12.0004, 12}});
+  const auto order = [](const Pairing& pairing, const Shape& kept, const Shape& vanishing,
+                        int32_t option, int32_t level) {
+    Session session(
+        {{{pairing.first, {vanishing, kept}}, {pairing.first, {kept, kept, vanishing}}}},
+        DropOuts::wanted);
+    EXPECT_EQ(KN_Class_Open(session.graph, session.classes[1]->name, &session.queried), KN_OK);
+    std::string events;
+    session.host.before_callback = [&](const std::string& callback) {
+      if (callback.starts_with("Graph_Output")) events += callback.ends_with("List") ? "D" : "R";
+      return KN_OK;
+    };
+    for (Tuples tuples = session.relate(pairing, option, {.start_level = level});
+         const Tuples& list : {tuples, session.drop_outs()})
+      for (const Tuple& tuple : list)
+        events += ' ' + std::to_string(1000 * tuple[0] + 100 * tuple[1] + 10 * tuple[2] + tuple[3]);
+    return events;
+  };
+  EXPECT_EQ(order(AA, kSquare, kSpeck, 74, 0), "DR 2122 2112 2221 2212 2300 1100");
+  EXPECT_EQ(order(AA, kSquare, kSpeck, 74, 1), "RD 2112 2122 2212 2221 1100 2300");
+  EXPECT_EQ(order(LL, far_line, short_line, 74, 0), "RD 2112 2122 2212 2221 2300 1100");
+  EXPECT_EQ(order(PP, point(1, 1), points({}), 74, 0), "R 2122 2112 2221 2212");
+
+  EXPECT_EQ(order(AA, kSquare, kSpeck, 33, 0), "D 2300 1100");
+  EXPECT_EQ(order(LL, far_line, short_line, 33, 1), "D 1100 2300");
+  EXPECT_EQ(order(LL, far_line, short_line, 33, 0),
+            "RD 2111 2123 2211 2223 2311 2312 2321 2322 2300 1100");
+}
+
+TEST(Relate, ReadsOnlyWhatLiesNearASelection) {
+  Session session({{{kAreas, {kSquare, box(20.005, 10, 30, 20), box(20.02, 10, 30, 20)}},
+                    {kAreas, {kSquare, box(50, 50, 60, 60)}}}});
+  EXPECT_EQ(session.relate(AA, 33, {{1}}), (Tuples{{1, 1, 1, 2}}));
+  EXPECT_EQ(session.relate(AA, 74, {{1}}), (Tuples{{1, 1, 2, 1}}));
+  EXPECT_EQ(KN_Graph_Area_Relate_Area(session.queried, nullptr, KN_OPTION_RELATE_EQUALS), KN_OK);
+
+  int searches = 0;
+  session.host.before_callback = [&](const std::string& callback) {
+    searches += callback == "Area_Get_Feature_Iterator";
+    return KN_OK;
+  };
+  EXPECT_EQ(session.relate(AA, 33, {{99}}), Tuples{});
+  EXPECT_EQ(searches, 0);
+}
+
+TEST(Relate, SendsAHundredAtATime) {
+  Session session({{{kPoints, std::vector(250, point(15, 15))}, {kAreas, {kSquare}}}});
+  static Ids counts;
+  static KN_Status second_answer;
+  KN_Engine_Register_CB_Graph_Output_Binary_Relation(session.context, [](auto* batch) {
+    counts.push_back(batch->count);
+    EXPECT_EQ(batch->tuples[99].class_a, batch->count == 100);
+    return counts.size() == 2 ? second_answer : KN_OK;
+  });
+  for (const int32_t level : {0, 2}) {
+    counts.clear();
+    second_answer = {9, 0};
+    EXPECT_EQ(session.call(PA, 17, {.start_level = level}), KN_OK);
+    EXPECT_EQ(std::exchange(counts, {}), (Ids{100, 100, 50}));
+    second_answer = {3, 7};
+    EXPECT_EQ(session.call(PA, 17, {.start_level = level}), engine(7));
+    EXPECT_EQ(counts, (Ids{100, 100}));
+  }
+}
+
+TEST(Relate, RefusesWhatItCannotRelate) {
+  const Shape a_line = line({{1, 1}, {2, 2}});
+  const auto status = [](const Pairing& pairing, int32_t option, const dense::Graph& data,
+                         int32_t level = 0) {
+    return Session(data).call(pairing, option, {.start_level = level}).code;
+  };
+  for (const int32_t level : {0, 1}) {
+    EXPECT_EQ(status(AA, 17, {{{kLines}}}, level), 46);
+    EXPECT_EQ(status(LL, 17, {{{kPoints}}}, level), 61);
+    EXPECT_EQ(status(PL, 17, {{{kAreas}}}, level), 59);
+    EXPECT_EQ(status(AA, 30, {{{kAreas}}}, level), 13);
+    EXPECT_EQ(status(PP, 0, {{{kPoints}}}, level), 13);
+    EXPECT_EQ(status(LA, 23, {{{kLines, {a_line}}}}, level), 13);
+    EXPECT_EQ(status(LA, 23, {{{kLines}, {kAreas, {kSquare}}}}, level), 0);
+    EXPECT_EQ(status(LL, 37, {{{kLines, {a_line}}}}, level), 262);
+    EXPECT_EQ(status(LL, 18, {{{kLines}}}, level), 0);
+    EXPECT_EQ(status(PL, 32, {{{kPoints, {point(1, 1)}}, {kLines, {a_line}}}}, level), 13);
+    EXPECT_EQ(status(PL, 32, {{{kPoints, {point(1, 1)}}}}, level), 0);
+    EXPECT_EQ(status(AA, 17, {{{kAreas}}, -1}, level), 51);
+    EXPECT_EQ(status(PA, 17, {{{kPoints}, {.type = kLines, .weight = 0.5}}}, level), 0);
+    EXPECT_EQ(status(AA, 17, {{{kAreas, {kSquare}}, {.type = kLines, .weight = 0.5}}}, level),
+              level ? 0 : 106);
+  }
+  EXPECT_EQ(status(AA, 17, {{{kAreas}}}, 5), 169);
+  EXPECT_EQ(KN_Graph_Line_Relate_Area(nullptr, nullptr, KN_OPTION_RELATE_WITHIN), engine(58));
+}
+
+TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
+  Session session({{{kPoints, {point(15, 15), point(50, 50)}}, {kAreas, {kSquare}}}});
+  session.classes[0]->last_id = INT32_MAX;
+  session.classes[0]->add(point(10, 15));
+  for (const int32_t level : {0, 1}) {
+    EXPECT_EQ(session.relate(PA, 17, {.start_level = level}), (Tuples{{1, 1, 2, 1}}));
+    EXPECT_EQ(session.call(PA, 31, {.start_level = level}), engine(369));
+  }
+
+  static void* context;
+  context = session.context;
+  KN_Engine_Register_CB_Set_Get_Feature_Iterator(context, [](int64_t**, void* cls, void** all) {
+    return KN_Table_Get_Feature_Iterator(context, cls, all);
+  });
+  EXPECT_EQ(session.call(PA, 17, {{2}}), KN_OK);
+  EXPECT_EQ(session.call(PA, 17, {{2}, 1}), engine(50));
+  EXPECT_EQ(session.call(PP, 17, {{2}}), engine(50));
+}
+
+// ---- Chunks
+
+TEST(RelateChunks, FindsDisjointFeaturesThatShareNoChunk) {
+  Session session({{{kPoints, {point(10, 10)}}, {kLines, {line({{80, 80}, {90, 90}})}}}});
+  EXPECT_EQ(session.relate(PL, 33, {.start_level = 2}), (Tuples{{1, 1, 2, 1}}));
+}
+
+TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
+  std::vector<Shape> crowd;
+  for (int i = 0; i < 20; ++i) crowd.push_back(point(2 + 2 * i, 2 + 2 * i));
+  Session session({{{kPoints, crowd}, {kAreas, {kSquare}}, {kAreas, {box(0, 0, 100, 100)}}}});
+  KN_Class* tiles = nullptr;
+  ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);
+  session.inside().memory.allocation_limit = 5.05;  // twelve segments
+
+  const Tuples sent = session.relate(PA, 17, {.start_level = 1, .bottom_level = 3, .tiles = tiles});
+  EXPECT_EQ(column(sent, 1), (Ids{6, 7, 8, 9}));
+  const auto& outlines = session.classes[2]->features;
+  ASSERT_EQ(outlines.size(), 1u + 4 + 3);
+  const KN_Mbr first = memory_host::shape_box(outlines.at(2).shape.data());
+  EXPECT_EQ((std::vector{first.xmin, first.ymin, first.xmax, first.ymax}),
+            (std::vector{0., 0., 25.01, 25.01}));
+}
+
+// Splitting does not shrink an area that covers everything: its parent is run again, locked.
+TEST(RelateChunks, TakesBackASplitThatWasInVain) {
+  Session session({{{kAreas, std::vector(4, box(1, 1, 99, 99))}}});
+  session.inside().memory.allocation_limit = 5.05;
+  static std::multiset<int32_t> events;
+  events.clear();
+  KN_Engine_Register_CB_Graph_Output_Tile_Info(session.context,
+                                               [](void*, KN_TILELIST_ACTIONCODE action, auto...) {
+                                                 events.insert(action);
+                                                 return KN_OK;
+                                               });
+  EXPECT_EQ(session.relate(AA, 74, {.start_level = 2, .bottom_level = 9}).size(), 12u);
+  EXPECT_EQ(events.count(KN_TILE_PARENT_RESTORED), 4u);
+}
+
+using RelateLog = ScratchUser;
+
+TEST_F(RelateLog, TellsWhatAChunkHasFetchedAndWhatIsSent) {
+  set("LogFile", "1");
+  testing::internal::CaptureStdout();
+  {
+    Session session({{{kPoints, {point(15, 15)}}, {kAreas, {kSquare, kSpeck}}}});
+    session.relate(PA, 17, {.start_level = 1});
+    session.call(PA, 16);
+  }
+  testing::internal::GetCapturedStdout();
+  const std::string log = read("OvprocLogFile");
+  std::size_t at = 0;
+  for (const char* text :
+       {" --Query features fetched: 1\n --Relate features fetched: 2\n", "CLUSTERING-CRACKING",
+        "MEMORY", "Y-BONE", "$-- 1 1 2 1\n", "KN_Graph_Point_Relate_Area\n", "Status 2/13\n"})
+    ASSERT_NE(at = log.find(text, at), log.npos) << text << " in\n" << log;
+  EXPECT_EQ(log.find("CrackStatus"), log.npos);
+}
+
+// ---- Failures
+
+dense::Graph scene_for(const Pairing& pairing) {
+  const auto shapes = [](int32_t type) -> std::vector<Shape> {
+    if (type == kAreas) return {kSquare, kSpeck, box(15, 15, 70, 70)};
+    if (type == kPoints) return {point(15, 15), points({}), point(60, 60)};
+    return {line({{5, 5}, {70, 70}}), line({{9, 1}, {9.0004, 1}}), line({{15, 15}, {15, 15}})};
+  };
+  return {{{pairing.first, shapes(pairing.first)}, {pairing.second, shapes(pairing.second)}}};
+}
+
+void expect_at_rest(Session& session, std::size_t open_classes) {
+  const KN_Context& context = session.inside();
+  EXPECT_EQ(session.host.open_iterators(), 0u);
+  EXPECT_EQ(session.host.lent_features(), 0);
+  EXPECT_EQ(context.classes.size(), open_classes);
+  EXPECT_EQ(std::ranges::count(context.channels.slots, nullptr), 5);
+  EXPECT_EQ(context.relation_collector, nullptr);
+  EXPECT_EQ(KN_EngineState_Get().active_operations, 0);
+}
+
+// The host would keep a feature that it refuses to take back.
+void free_before_answering(Session& session) {
+  static memory_host::MemoryHost* host;
+  static KN_CB_Feature_Free_Ex take_back;
+  host = &session.host;
+  take_back = session.inside().callbacks.Feature_Free_Ex;
+  KN_Engine_Register_CB_Feature_Free(session.context, [](KN_Feature* feature) {
+    auto answer = std::exchange(host->before_callback, nullptr);
+    take_back(host, feature);
+    host->before_callback = std::move(answer);
+    return host->before_callback("Feature_Free");
+  });
+}
+
+class RelateFailures : public testing::TestWithParam<Pairing> {};
+
+TEST_P(RelateFailures, LeaveNothingBehind) {
+  const Pairing& pairing = GetParam();
+  dense::Graph data = scene_for(pairing);
+  data.layers.push_back({kAreas});
+  Session session(data, DropOuts::wanted);
+  KN_Class* tiles = nullptr;
+  ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);
+  free_before_answering(session);
+  for (const Ask& ask : {Ask{}, Ask{{1, 3}}, Ask{{1, 3}, 2}, Ask{{}, 2, 2, tiles}}) {
+    std::map<std::string, int> calls;
+    session.host.before_callback = [&](const std::string& callback) {
+      ++calls[callback];
+      return KN_OK;
+    };
+    const Tuples right = session.relate(pairing, 17, ask);
+    ASSERT_FALSE(right.empty());
+    for (const auto& [failing, count] : calls) {
+      for (const int turn : std::set{1, (count + 1) / 2, count}) {
+        SCOPED_TRACE(failing + ' ' + std::to_string(turn));
+        session.host.before_callback = [&, n = 0](const std::string& callback) mutable {
+          return callback == failing && ++n == turn ? KN_Status{7, 77} : KN_OK;
+        };
+        const bool keeps_kind = !failing.starts_with("Graph_Output") && failing != "Fid_Get_New";
+        EXPECT_EQ(session.call(pairing, 17, ask), (KN_Status{keeps_kind ? 7 : 2, 77}));
+        expect_at_rest(session, 2);
+        EXPECT_EQ(session.relate(pairing, 17, ask), right);
+      }
+    }
+  }
+}
+
+TEST_P(RelateFailures, ACallFromACallbackDisturbsNothing) {
+  const Pairing& pairing = GetParam();
+  Session session(scene_for(pairing));
+  const Tuples right = session.relate(pairing, 17, {.start_level = 2});
+  static std::function<KN_Status()> intrude;
+  intrude = [&] {
+    const KN_OPTION relation = KN_OPTION_RELATE_DISJOINT;
+    EXPECT_EQ(pairing.whole(session.queried, nullptr, relation), engine(31));
+    EXPECT_EQ(pairing.chunked(session.queried, nullptr, relation, nullptr, 1, 1, nullptr),
+              engine(31));
+    return KN_OK;
+  };
+  session.host.before_callback = [](const std::string&) { return intrude(); };
+  KN_Engine_Register_CB_Graph_Output_Tile_Info(session.context, [](auto...) { return intrude(); });
+  EXPECT_EQ(session.relate(pairing, 17, {.start_level = 2}), right);
+  expect_at_rest(session, 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, RelateFailures, testing::Values(AA, LA, PA, LL, PL, PP),
+                         testing::PrintToStringParamName());
+
+// The host dawdles once, so that it is asked whether to go on.
+TEST(Relate, StopsWhenInterrupted) {
+  Session session(scene_for(LL));
+  KN_Engine_Register_CB_Interrupt_Call(session.context, [](auto...) { return KN_Status{7, 77}; });
+  for (const int32_t level : {0, 2}) {
+    session.host.before_callback = [slept = false](const std::string& callback) mutable {
+      if (callback == "Feature_Free" && !std::exchange(slept, true))
+        std::this_thread::sleep_for(std::chrono::milliseconds(260));
+      return KN_OK;
+    };
+    EXPECT_EQ(session.call(LL, 17, {.start_level = level}), (KN_Status{7, 77}));
+    expect_at_rest(session, 1);
+  }
+}
+
+// Relates start no cycle of steps; with one the host can stop their runs in every phase.
+TEST(Relate, StopsAtAnyStepOfARun) {
+  Session session(scene_for(LL));
+  static int steps_left;
+  KN_Engine_Register_CB_Process_Steps_Completed(session.context, [](auto...) {
+    return steps_left-- == 0 ? KN_Status{7, 77} : KN_OK;
+  });
+  const auto call_for = [&](int steps) {
+    KN_Progress_Set_Steps(session.inside(), session.graph, 1000);
+    steps_left = steps;
+    return session.call(LL, 17);
+  };
+  int stops = 0;
+  for (; call_for(stops) == KN_Status{3, 77}; ++stops) expect_at_rest(session, 1);
+  EXPECT_GT(stops, 20);
+  EXPECT_FALSE(session.host.relations.empty());
+}
+
+}  // namespace
+}  // namespace relate_test

@@ -1,0 +1,48 @@
+#include "tiling/rectangle_tests.h"
+
+#include "tests/writers/writer_fixture.h"
+
+namespace {
+
+constexpr KN_Mbr kRectangle{10, 10, 20, 20};
+
+TEST(RectangleTests, TouchingTheBorderCounts) {
+  const struct {
+    Geometry geometry;
+    std::vector<Part> parts;
+    bool crosses;
+  } cases[] = {
+      {Geometry::polyline, {{{5, 15}, {25, 16}}}, true},
+      {Geometry::polyline, {{{12, 10}, {18, 10}}}, true},
+      {Geometry::polyline, {{{5, 15}, {15, 5}}}, true},  // through a corner
+      {Geometry::polyline, {{{5, 14.9}, {14.9, 5}}}, false},
+      {Geometry::polyline, {{{12, 12}, {18, 18}}}, false},
+      {Geometry::polyline, {{{0, 15}, {5, 15}}, {{25, 15}, {30, 15}}}, false},
+      {Geometry::multipoint, {{{5, 15}, {25, 15}}}, false},
+      {Geometry::multipoint, {{{5, 15}, {20, 15}}}, true},
+      {Geometry::point, {{{10, 10}}}, true},
+  };
+  for (const auto& expected : cases) {
+    const auto shape = memory_host::write_shape({expected.geometry, expected.parts});
+    EXPECT_EQ(KN_Shape_Crosses_Rectangle_Boundary(shape.data(), kRectangle), expected.crosses)
+        << &expected - cases;
+  }
+}
+
+using AreaMeetsRectangle = HostSession;
+
+TEST_F(AreaMeetsRectangle, WhereverTheyHaveAPointInCommon) {
+  open_graph();
+  const std::pair<Part, bool> cases[] = {{box(10, 10, 20, 20), true}, {box(15, 15, 30, 30), true},
+                                         {box(5, 14, 25, 16), true},  {box(20, 20, 30, 30), true},
+                                         {box(5, 5, 25, 25), true},   {box(21, 5, 30, 25), false}};
+  for (const auto& [ring, expected] : cases) {
+    const auto shape = memory_host::write_shape({Geometry::polygon, {ring}});
+    bool meets = !expected;
+    EXPECT_EQ(KN_Shape_Area_Meets_Rectangle(*graph, inside(), shape.data(), kRectangle, meets),
+              KN_OK);
+    EXPECT_EQ(meets, expected) << ring[0].x << ' ' << ring[0].y;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,140 @@
+#include "operations/frame.h"
+#include "tests/tiling/region_scene.h"
+#include "tiling/dissolve.h"
+
+namespace {
+
+constexpr KN_OPTION kSingle = KN_OPTION_PARTS_SINGLE, kMulti = KN_OPTION_PARTS_MULTI;
+
+struct DissolveScene : RegionScene {
+  void put(const std::vector<Part>& rings) {
+    for (const Part& ring : rings) add(input, "A", Geometry::polygon, {ring});
+  }
+
+  KN_Status dissolve(KN_OPTION parts, int32_t level) {
+    output.features.clear();
+    tiles.features.clear();
+    return KN_Areas_Dissolve_Tiled(nullptr, open(input), open(output), open(tiles), parts,
+                                   KN_OPTION_DEFAULT, level, 0, nullptr);
+  }
+
+  // The tile stage by itself.
+  void run_core(const KN_Mbr& extent, const std::function<void(KN_TiledDissolve&)>& adjust) {
+    const KN_OperationSlot slot(inside(), 1);
+    knfeaturecache cache(*open(input), 1);
+    KN_FeatureBoxIndex index;
+    KN_Read_Class(cache.cls, nullptr, [&](const KN_Feature& area) {
+      knfeaturecache_Add_Feature(cache, area);
+      KN_FeatureBoxIndex_Add_Feature(index, area);
+    });
+    KN_TiledDissolve job{extent, cache, index, *open(output), kSingle, open(tiles)};
+    adjust(job);
+    KN_Areas_Dissolve_Tiled_Core(job);
+  }
+};
+
+TEST(TiledDissolve, KeepsAreasApartThatTouchInAPointOnABorder) {
+  for (const bool origin_at_data : {false, true}) {
+    DissolveScene scene;
+    if (origin_at_data) scene.host.params.x_origin = scene.host.params.y_origin = 0;
+    scene.put({{{0, 0}, {50, 20}, {100, 0}, {0, 0}},
+               {{50, 20}, {0, 40}, {100, 40}, {50, 20}},
+               box(0, 90, 100, 100)});
+    for (const int32_t level : {1, 2, 3}) {
+      ASSERT_EQ(scene.dissolve(kSingle, level), KN_OK);
+      EXPECT_EQ(scene.output.features.size(), 3u);
+      expect_alike(scene.rings(scene.output), {1000, 1000, 1000}, 0.1);
+      EXPECT_EQ(std::ssize(scene.tiles.features), 1 << 2 * (level - 1));
+      for (const auto& [id, feature] : scene.output.features) EXPECT_TRUE(feature.rows.empty());
+    }
+  }
+}
+
+TEST(TiledDissolve, CopiesASingleAreaAndMakesNothingOfNone) {
+  DissolveScene scene;
+  EXPECT_EQ(scene.dissolve(kSingle, 2), KN_OK);
+  EXPECT_TRUE(scene.output.features.empty());
+  scene.input.last_id = 6;
+  add(scene.input, "A", Geometry::polygon, {box(1, 1, 2, 2), box(3, 3, 4, 4)});
+  EXPECT_EQ(scene.dissolve(kSingle, 2), KN_OK);
+  EXPECT_EQ(draw(scene.output.features.at(7)), "A (1 1, 1 2, 2 2, 2 1) (3 3, 3 4, 4 4, 4 3)");
+  EXPECT_EQ(scene.dissolve(KN_OPTION_UNION, 2).code, 99);
+}
+
+TEST(TiledDissolve, KeepsHeightsAndNarrowNecks) {
+  DissolveScene scene;
+  scene.input.has_z = scene.output.has_z = true;
+  scene.put({box(10, 10, 20, 20, 7), box(80, 10, 90, 20, 7), box(15, 12, 85, 12.004, 7)});
+  ASSERT_EQ(scene.dissolve(kSingle, 2), KN_OK);
+  ASSERT_EQ(scene.output.features.size(), 1u);
+  const memory_host::Shape shape = stored_shape(scene.output.features.begin()->second);
+  for (const auto& vertex : shape.parts.at(0)) EXPECT_EQ(vertex.z, 7);
+}
+
+TEST(TiledDissolve, EqualsTheUntiled) {
+  for (const uint32_t seed : dense::seeds(8)) {
+    SCOPED_TRACE(seed);
+    DissolveScene scene;
+    RandomPlaces places(seed);
+    scene.put({box(20.15, 20.15, 21, 21), box(179, 179, 179.85, 179.85)});  // tiles of 20 to 180
+    for (int count = 2 + places.below(25); count > 0; --count) scene.put({places.ring()});
+    if (seed % 4 == 3) scene.put(std::vector(200, box(95, 55, 115, 65)));  // for the batches
+    ASSERT_EQ(
+        KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
+        KN_OK);
+    const std::vector<double> expected = scene.rings(scene.output);
+    const auto outer_rings = std::ranges::count_if(expected, [](double size) { return size > 0; });
+
+    for (const int32_t level : {1, 2, 3, 4}) {
+      SCOPED_TRACE(level);
+      const KN_OPTION parts = level == int32_t(seed % 4) + 1 ? kMulti : kSingle;
+      ASSERT_EQ(scene.dissolve(parts, level), KN_OK);
+      expect_alike(scene.rings(scene.output), expected, 0.5);
+      ASSERT_EQ(std::ssize(scene.output.features), parts == kMulti ? 1 : outer_rings);
+    }
+    scene.output.features.clear();
+    scene.run_core(scene.kExtent, [](KN_TiledDissolve& job) { job.most_tile_segments = 900; });
+    expect_alike(scene.rings(scene.output), expected, 0.5);
+  }
+}
+
+TEST(TiledDissolve, JoinsAcrossTilesOfUnequalSize) {
+  DissolveScene scene;
+  scene.put({box(10, 10, 190, 12)});
+  for (double x = 11; x < 45; ++x) scene.put({box(x, 11, x + 0.5, 20 + x)});
+  scene.make_room_for(100);
+  ASSERT_EQ(scene.dissolve(kSingle, 1), KN_OK);
+  expect_alike(scene.rings(scene.output), {360 + 0.5 * 34 * (8 + 27.5)}, 0.01);
+  EXPECT_GT(scene.rings(scene.tiles).back(), 10 * scene.rings(scene.tiles).front());
+}
+
+TEST(TiledDissolve, KeepsWhatCrossesTheExtentAndCanQueueIt) {
+  DissolveScene scene;
+  scene.put({box(10, 10, 120, 20), box(15, 15, 20, 30), box(70, 70, 80, 80)});
+  const KN_OperationSlot slot(scene.inside(), 2);
+  knfeaturecache queue(*scene.open(scene.output), 2);
+  scene.run_core({0, 0, 100, 100}, [&](KN_TiledDissolve& job) {
+    job.queue = &queue;
+    job.most_tile_segments = 8;
+  });
+  EXPECT_TRUE(scene.output.features.empty());
+  EXPECT_EQ(scene.tiles.features.size(), 4u);
+  knfeaturecache_Finish(queue);
+  EXPECT_EQ(KN_Shape_Get_Envelope(knfeaturecache_Get_Feature(queue, 1)->shape).xmin, 70);
+  EXPECT_EQ(KN_Shape_Get_Envelope(knfeaturecache_Get_Feature(queue, 2)->shape).xmax, 100);
+}
+
+TEST(TiledDissolve, AnyFailureOfTheHostComesBack) {
+  DissolveScene scene;
+  scene.put({box(10, 10, 60, 20), box(50, 15, 90, 90), box(20, 70, 22, 72)});
+  for (const KN_OPTION parts : {kSingle, kMulti}) {
+    scene.fail_everywhere(
+        [&](const std::vector<KN_Class*>& open) {
+          return KN_Areas_Dissolve_Tiled(nullptr, open[0], open[1], open[4], parts,
+                                         KN_OPTION_DEFAULT, 2, 2, nullptr);
+        },
+        3);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,308 @@
+// Pieces are cut to their tiles, so those of two tiles can overlap only along a border, in segments
+// that run along an axis. Each such segment is measured along its axis against those of earlier
+// tiles beside it. The tiles have cracked the line differently and may be of different sizes: a
+// cover can end anywhere in a segment, which is then cut at the cover's own vertex, so that the two
+// pieces meet exactly.
+
+#include "tiling/base/border_stretches.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "host/add_feature.h"
+#include "host/box_tree.h"
+#include "host/mbr.h"
+#include "request/feature_assembly.h"
+#include "request/shape_builder.h"
+
+namespace {
+
+// How far apart two tiles may have snapped the same place, in tolerances.
+constexpr double kSnapReach = 3;
+
+struct Vertex {
+  double x, y, z, m;
+  int32_t id;
+};
+
+struct Part {
+  int32_t tile;
+  KN_PieceEnds ends;
+  std::vector<Vertex> vertices = {};
+  std::vector<KN_ParentageTuple> parentage = {};  // counted from the part's first vertex
+};
+
+struct Piece {
+  KN_KeyGroup& group;
+  KN_ResultHeader header = {};  // of any of its records, with the flags of all
+  std::vector<Part> parts = {};
+};
+
+KN_Mbr box_of(const Vertex& a, const Vertex& b) {
+  return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+}
+
+double distance(const Vertex& a, const Vertex& b) {
+  return std::hypot(b.x - a.x, b.y - a.y);
+}
+
+double length_of(const Part& part) {
+  double length = 0;
+  for (std::size_t i = 1; i < part.vertices.size(); ++i)
+    length += distance(part.vertices[i - 1], part.vertices[i]);
+  return length;
+}
+
+// ---- Reading and staging
+
+Piece read_piece(KN_ResultWriter& reader, const KN_TileOutputStore& store, KN_KeyGroup& group) {
+  const KN_ImageTable& table = reader.images[0]->kind(KN_FTYPE_LINE).geometry;
+  const KN_Assembly& read = reader.assembly;
+  Piece piece{group};
+  for (int32_t record = group.first_record; record < group.first_record + group.part_count;
+       ++record) {
+    const KN_PieceEnds* ends = KN_TileOutputStore_Find_Piece(store, record - 1);
+    if (!ends) throw KN_Status{KN_KIND_PROCESSOR, OV_NO_SUCH_PIECE};
+    if (ends->first == 0) continue;
+    KN_ResultHeader header;
+    if (!KN_ResultWriter_Read_Header(*table.cache, table.channel, record, header))
+      throw KN_STATUS_IMAGE_RECORD;
+    KN_ResultWriter_Reset_Feature(reader);
+    KN_ResultWriter_Assemble_Cached_Feature(reader, *table.cache, header);
+    header.flags |= piece.header.flags;
+    piece.header = header;
+
+    Part& part = piece.parts.emplace_back(Part{group.tile, *ends});
+    for (int32_t i = 0; i < read.points(); ++i)
+      part.vertices.push_back(
+          {read.xy[i].x, read.xy[i].y, i < read.z.count ? read.z[i] : OV_NO_VALUE,
+           i < read.m.count ? read.m[i] : OV_NO_VALUE, i < read.ids.count ? read.ids[i] : 0});
+    for (int32_t i = 0; i < read.parentage.count; ++i) part.parentage.push_back(read.parentage[i]);
+  }
+  return piece;
+}
+
+void assemble(KN_Assembly& assembly, const Part& part) {
+  const int32_t start = assembly.points();
+  assembly.part_starts.append(start, nullptr);
+  for (const Vertex& vertex : part.vertices) {
+    assembly.xy.append({vertex.x, vertex.y}, nullptr);
+    assembly.z.append(vertex.z, nullptr);
+    assembly.m.append(vertex.m, nullptr);
+    assembly.ids.append(vertex.id, nullptr);
+  }
+  for (KN_ParentageTuple tuple : part.parentage) {
+    tuple.first += start;
+    assembly.parentage.append(tuple, nullptr);
+  }
+}
+
+// The old records stay where they are, without tags.
+void replace_parts(KN_ResultWriter& writer, KN_TileOutputStore& store, const Piece& piece,
+                   std::span<const Part> parts) {
+  KN_KeyGroup& group = piece.group;
+  std::fill_n(&store.pieces[group.first_record - 2], group.part_count, KN_PieceEnds{});
+  if (parts.empty()) return;
+
+  KN_ClassImage& seam = *writer.images[0];
+  const KN_ImageKind& lines = seam.kind(KN_FTYPE_LINE);
+  const KN_IdEntry* const entry = KN_IdMap_Find_Record(lines.ids, piece.header.label);
+  if (!entry) throw KN_STATUS_NO_SUCH_FEATURE;
+  group.first_record = lines.geometry.records + 1;
+  group.part_count = static_cast<int32_t>(parts.size());
+  store.pieces.resize(group.first_record - 2);
+
+  KN_ResultWriter_Reset_Feature(writer);
+  for (const Part& part : parts) {
+    assemble(writer.assembly, part);
+    store.pieces.push_back(part.ends);
+  }
+  KN_ResultWriter_Make_Shape(writer, KN_SHAPE_POLYLINE, piece.header.has_z(), piece.header.has_m(),
+                             piece.header.has_ids());
+  KN_ResultWriter_Copy_Segment_Parentage(writer);
+  writer.feature.id = entry->id;
+  KN_ClassImage_Add_Feature(seam, {entry->class_number, KN_FTYPE_LINE, 1, 1}, writer.feature,
+                            {.attributes = KN_KeptAttributes::none});
+}
+
+// ---- What covers what
+
+// The axis along which a segment runs, in its direction.
+class Axis {
+ public:
+  Axis(const Vertex& from, const Vertex& to)
+      : northwards_(std::abs(to.y - from.y) > std::abs(to.x - from.x)),
+        backwards_(northwards_ ? to.y < from.y : to.x < from.x) {}
+
+  double along(const Vertex& at) const {
+    const double value = northwards_ ? at.y : at.x;
+    return backwards_ ? -value : value;
+  }
+  double across(const KN_Mbr& box) const {
+    return northwards_ ? box.xmax - box.xmin : box.ymax - box.ymin;
+  }
+
+ private:
+  bool northwards_, backwards_;
+};
+
+struct Segment {
+  const Part* part;
+  const Vertex *from, *to;
+};
+
+// The segments of one key's pieces that may lie on a border.
+class BorderSegments {
+ public:
+  BorderSegments(std::span<const Piece> pieces, double reach)
+      : reach_(reach), tree_(gather(pieces)) {}
+
+  // Those of earlier tiles that overlap a segment, in the order in which they begin.
+  std::vector<Segment> covers(const Segment& segment) {
+    std::vector<Segment> covers;
+    const Axis axis(*segment.from, *segment.to);
+    const KN_Mbr box = box_of(*segment.from, *segment.to);
+    if (axis.across(box) > reach_) return covers;
+    tree_.find(KN_Mbr_Widened(box, reach_), found_);
+    for (const int32_t position : found_) {
+      const Segment& other = segments_[position];
+      const bool overlaps = std::max(axis.along(*segment.from), axis.along(*other.from)) <
+                            std::min(axis.along(*segment.to), axis.along(*other.to));
+      if (other.part->tile < segment.part->tile && overlaps &&
+          axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_)
+        covers.push_back(other);
+    }
+    std::ranges::stable_sort(covers, {}, [&](const Segment& one) { return axis.along(*one.from); });
+    return covers;
+  }
+
+  // Whether another tile has the heights of a part without length: within a longer part, or by
+  // themselves in an earlier tile.
+  bool repeat_upright(const Part& upright) {
+    const Vertex& at = upright.vertices.front();
+    tree_.find(KN_Mbr_Widened(box_of(at, at), reach_), found_);
+    return std::ranges::any_of(found_, [&](int32_t position) {
+      const Segment& other = segments_[position];
+      return distance(*other.from, *other.to) == 0 && other.part->tile != upright.tile &&
+             (other.part->tile < upright.tile || length_of(*other.part) > 0);
+    });
+  }
+
+ private:
+  std::vector<KN_Mbr> gather(std::span<const Piece> pieces) {
+    std::vector<KN_Mbr> boxes;
+    for (const Piece& piece : pieces) {
+      for (const Part& part : piece.parts) {
+        for (std::size_t i = 1; i < part.vertices.size(); ++i) {
+          const Vertex &from = part.vertices[i - 1], &to = part.vertices[i];
+          if (Axis(from, to).across(box_of(from, to)) > reach_) continue;
+          segments_.push_back({&part, &from, &to});
+          boxes.push_back(box_of(from, to));
+        }
+      }
+    }
+    return boxes;
+  }
+
+  double reach_;
+  std::vector<Segment> segments_;
+  KN_BoxTree tree_;
+  std::vector<int32_t> found_;
+};
+
+// ---- Cutting
+
+// Walks along a part and appends its stretches that nothing covers to `left`.
+class Cutter {
+ public:
+  Cutter(const Part& whole, double reach, std::vector<Part>& left)
+      : whole_(whole), reach_(reach), left_(left), open_{whole.tile, whole.ends} {}
+
+  // Whether anything was covered.
+  bool cut(BorderSegments& border) {
+    for (segment_ = 0; segment_ + 1 < std::ssize(whole_.vertices); ++segment_) {
+      const Segment segment{&whole_, &whole_.vertices[segment_], &whole_.vertices[segment_ + 1]};
+      pass(segment, border.covers(segment));
+    }
+    if (covered_)
+      close(whole_.ends.last);
+    else
+      left_.push_back(whole_);
+    return covered_;
+  }
+
+ private:
+  void pass(const Segment& segment, std::span<const Segment> covers) {
+    const Axis axis(*segment.from, *segment.to);
+    const Vertex* at = segment.from;
+    for (const Segment& cover : covers) {
+      if (axis.along(*cover.to) <= axis.along(*at)) continue;
+      if (axis.along(*cover.from) > axis.along(*at)) keep(*at, *cover.from);
+      close(cover.part->ends.first);
+      open_.ends.first = cover.part->ends.last;
+      covered_ = true;
+      at = cover.to;
+    }
+    if (covers.empty() || axis.along(*at) < axis.along(*segment.to)) keep(*at, *segment.to);
+  }
+
+  void keep(const Vertex& from, const Vertex& to) {
+    if (open_.vertices.empty()) {
+      open_.vertices.push_back(from);
+      first_segment_ = segment_;
+    }
+    open_.vertices.push_back(to);
+  }
+
+  // What is left between two covers that snapping has moved apart is no stretch.
+  void close(int32_t tag) {
+    Part part = std::exchange(open_, {whole_.tile, {}});
+    if (length_of(part) <= reach_) return;
+    part.ends.last = tag;
+    const auto last_vertex = static_cast<int32_t>(part.vertices.size());
+    for (const KN_ParentageTuple& tuple : whole_.parentage) {
+      const int32_t first = std::max(tuple.first - first_segment_, 1);
+      const int32_t last = std::min(tuple.first + tuple.segments - first_segment_, last_vertex);
+      if (first < last) part.parentage.push_back({first, last - first, tuple.source});
+    }
+    left_.push_back(std::move(part));
+  }
+
+  const Part& whole_;
+  const double reach_;
+  std::vector<Part>& left_;
+  Part open_;
+  int32_t segment_ = 0, first_segment_ = 0;  // of the whole, from 0: the present one, open_'s first
+  bool covered_ = false;
+};
+
+void leave_out_repeats(KN_ResultWriter& writer, KN_TileOutputStore& store,
+                       std::span<KN_KeyGroup> groups, double reach) {
+  std::vector<Piece> pieces;
+  for (KN_KeyGroup& group : groups) pieces.push_back(read_piece(writer, store, group));
+  BorderSegments border(pieces, reach);
+  for (const Piece& piece : pieces) {
+    std::vector<Part> left;
+    bool changed = false;
+    for (const Part& part : piece.parts) {
+      const bool upright = !part.vertices.empty() && length_of(part) == 0;
+      changed |= (upright && border.repeat_upright(part)) || Cutter(part, reach, left).cut(border);
+    }
+    if (changed) replace_parts(writer, store, piece, left);
+  }
+}
+
+}  // namespace
+
+void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam) {
+  KN_ResultWriter writer(&seam, nullptr, nullptr, nullptr, nullptr);
+  const double reach = kSnapReach * seam.graph->params.xy_tolerance;
+  for (std::span<KN_KeyGroup> rest = store.key_groups; !rest.empty();) {
+    const std::span<KN_KeyGroup> of_key = rest.first(rest.front().count);
+    rest = rest.subspan(of_key.size());
+    if (of_key.size() > 1) leave_out_repeats(writer, store, of_key, reach);
+    KN_ResultWriter_Poll(writer);
+  }
+  KN_ClassImage_Finish_Tables(seam);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+// The rectangles around a tile's border. A margin is so many of the graph's tolerances, and at most
+// a quarter of the tile's width, in both directions.
+
+#include "host/mbr.h"
+#include "host/run_status.h"
+
+inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {
+  return std::min(0.25 * (tile.extent.xmax - tile.extent.xmin),
+                  tolerances * graph.params.xy_tolerance);
+}
+
+// What lies inside this box is of no concern to any other tile.
+inline KN_Mbr KN_Tile_Inner_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
+  return KN_Mbr_Widened(tile.extent, -KN_Tile_Margin(tile, graph, 100));
+}
+
+// What lies outside this box is of no concern to the tile.
+inline KN_Mbr KN_Tile_Outer_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
+  return KN_Mbr_Widened(tile.extent, KN_Tile_Margin(tile, graph, 1000));
+}
+
+// By so many tolerances a tile or chunk looks across its inner sides, where it does.
+constexpr double kTileReach = 10;

@@ -1,0 +1,60 @@
+#pragma once
+
+// Overlays that are not planar, for input that lies in heaps and that tiles therefore cannot thin
+// out. The input is cut into batches of features, and each is overlaid with all areas in a run of
+// its own. The tiled operations come here; no host does.
+//
+// The areas are those in `area`, or in the extent of the input's graph without one; a clip
+// dissolves them first. The input is what lies in the box of those areas, and nothing is cut at
+// `area`. Results get new identifiers and come in the order of the batches, whatever the number of
+// tracks is. On tracks, single points, and multi-part lines that are not queued, go to the host at
+// once instead, under the context's running number.
+//
+// The channel caches of slots 1 to 4 must be free, and are so afterwards. No class is closed, and
+// the context's runs report no steps from then on. Failures, all of kind 2:
+//   46, 61, 59      a class of the wrong kind
+//   99, 336         parts other than 15, 44 and 45; a type other than clip and intersection
+//   306, 296        no areas, for an input of areas and for any other
+//   307, 127, 342   no areas, lines or points as input
+//   303             the areas have more segments than the form takes
+//   305, 297, 302, 335, 341   in the order of the functions: the host refused a staged result
+// A run that fails passes its own status on, and so does the host elsewhere.
+
+#include "glenvor/records.h"
+#include "glenvor/status.h"
+
+struct KN_BatchedResult {
+  KN_Status status;
+
+  // The host was offered a feature, even if it refused. The work must not be done again then.
+  bool reached_host = false;
+};
+
+// The second form runs four batches at a time.
+KN_BatchedResult KN_Areas_Clip_With_Areas_Batched_SEQ(const KN_Mbr* area, KN_Class& input,
+                                                      KN_Class& areas, KN_Class& output,
+                                                      KN_OPTION parts);
+KN_BatchedResult KN_Areas_Clip_With_Areas_Batched_PRL(const KN_Mbr* area, KN_Class& input,
+                                                      KN_Class& areas, KN_Class& output,
+                                                      KN_OPTION parts);
+
+// Runs without tolerance, so lines do not snap to the outline.
+KN_BatchedResult KN_Lines_Clip_With_Areas_Batched(const KN_Mbr* area, KN_Class& lines,
+                                                  KN_Class& areas, KN_Class& output,
+                                                  KN_OPTION parts);
+
+// The intersection, with areas of up to 1,000,000 segments.
+KN_BatchedResult KN_Lines_Overlay_With_Areas_Batched_SEQ(const KN_Mbr* area, KN_Class& lines,
+                                                         KN_Class& areas, KN_Class& output,
+                                                         KN_OPTION parts);
+
+// Clip or intersection on 1, 4, 8 or 10 tracks (else {-1, -1}), with areas of up to 350,000
+// segments for lines and 500,000 for points.
+KN_BatchedResult KN_Lines_Overlay_With_Areas_Batched_PRL(int32_t tracks, const KN_Mbr* area,
+                                                         KN_Class& lines, KN_Class& areas,
+                                                         KN_Class& output, KN_OPTION type,
+                                                         KN_OPTION parts);
+KN_BatchedResult KN_Points_Overlay_With_Areas_Batched_PRL(int32_t tracks, const KN_Mbr* area,
+                                                          KN_Class& points, KN_Class& areas,
+                                                          KN_Class& output, KN_OPTION type,
+                                                          KN_OPTION parts);

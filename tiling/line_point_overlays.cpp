@@ -1,0 +1,637 @@
+// Tiled overlays of lines and of points. A row says what makes a driver; all of them run the same
+// tile, on the caller's thread or on tracks, and join the seams afterwards.
+
+#include <array>
+#include <optional>
+#include <string>
+
+#include "glenvor/host_data.h"
+#include "glenvor/operations.h"
+#include "host/graph.h"
+#include "runtime/engine_state.h"
+#include "runtime/log.h"
+#include "runtime/profile_clock.h"
+#include "tiling/base/tile_boxes.h"
+#include "tiling/batched_overlay.h"
+#include "tiling/dispatch.h"
+#include "tiling/element_seams.h"
+#include "tiling/input_statistics.h"
+#include "tiling/plan.h"
+#include "tiling/tile_run.h"
+#include "tiling/tracks.h"
+#include "writers/line_overlay.h"
+#include "writers/tiled_elements.h"
+
+namespace {
+
+constexpr int32_t kSeamSlot = 2, kOutputSlot = 3, kInputSlot = 4;
+constexpr std::size_t kMostOutputs = 2;
+
+// ---- The drivers
+
+struct Planarity {
+  KN_Setup setup;
+  KN_Refs references;
+  KN_VertexMethods point_methods = KN_METHODS_FROM_SOURCE;
+  bool spares_missing_output = false;  // the run leaves out what has no output class
+  bool writes_lines = true;
+};
+
+// The initial tiling of a run on tracks.
+struct Plan {
+  int32_t level_limit;
+  double factor;
+};
+
+struct Driver {
+  KN_FTYPE input, overlay;
+  KN_FTYPE outputs[kMostOutputs];  // in the order of the seam stores; of two, one is enough
+  KN_TiledOperation tree;
+  KN_TileRules rules;
+  int32_t least_start = 1, least_bottom = 1;
+  KN_TileLoader loader = KN_TileLoader::Widened;
+  bool union_needs_input = true;
+  bool small_runs_take_all = false;
+  KN_ZRule z_rule = KN_ZRule::ignores;
+  Planarity planar, non_planar;
+  Plan plan = {};
+
+  bool with_areas() const { return overlay == KN_FTYPE_AREA; }
+  bool of_points_with_areas() const { return input == KN_FTYPE_POINT && with_areas(); }
+  bool has_two_outputs() const { return outputs[1] != KN_FTYPE{}; }
+  std::size_t output_of(KN_FTYPE kind) const { return outputs[0] == kind ? 0 : 1; }
+};
+
+constexpr Driver on_tracks(Driver driver, KN_TileRules rules, Plan plan) {
+  driver.rules = rules;
+  driver.plan = plan;
+  driver.least_start = driver.least_bottom = 2;
+  driver.small_runs_take_all = false;
+  return driver;
+}
+
+constexpr Driver kLinesWithAreas = {
+    .input = KN_FTYPE_LINE,
+    .overlay = KN_FTYPE_AREA,
+    .outputs = {KN_FTYPE_LINE},
+    .tree = KN_TiledOperation::Lines_Overlay_Areas,
+    .rules = KN_TileRules::Lines_Overlay_Areas,
+    .loader = KN_TileLoader::Plain,
+    .z_rule = KN_ZRule::resets_all,
+    .planar = {KN_Setup::Lines_Overlay_Areas_Planar_Tiled, KN_Refs::Overlay},
+    .non_planar = {KN_Setup::Lines_Overlay_Areas_NonPlanar_Tiled, KN_Refs::Overlay},
+};
+
+constexpr Driver kLinesWithAreasOnTracks =
+    on_tracks(kLinesWithAreas, KN_TileRules::Area_And_Line_Tracks, {.level_limit = 5, .factor = 1});
+
+constexpr Driver kLinesWithLines = {
+    .input = KN_FTYPE_LINE,
+    .overlay = KN_FTYPE_LINE,
+    .outputs = {KN_FTYPE_LINE, KN_FTYPE_POINT},
+    .tree = KN_TiledOperation::Unnamed,
+    .rules = KN_TileRules::Lines_Overlay_Lines,
+    .union_needs_input = false,
+    .z_rule = KN_ZRule::resets_all,
+    .planar = {.setup = KN_Setup::Lines_Overlay_Lines_Planar_Tiled,
+               .references = KN_Refs::Line_Overlay,
+               .spares_missing_output = true},
+    .non_planar = {.setup = KN_Setup::Lines_Overlay_Lines_NonPlanar_Tiled,
+                   .references = KN_Refs::Line_Overlay,
+                   .spares_missing_output = true},
+};
+
+constexpr Driver kPointsWithAreas = {
+    .input = KN_FTYPE_POINT,
+    .overlay = KN_FTYPE_AREA,
+    .outputs = {KN_FTYPE_POINT},
+    .tree = KN_TiledOperation::Points_Overlay_Areas,
+    .rules = KN_TileRules::Points_Overlay_Areas,
+    .least_bottom = 15,
+    .small_runs_take_all = true,
+    .planar = {KN_Setup::Points_Overlay_Areas_Planar_Tiled_SEQ, KN_Refs::Node},
+    .non_planar = {KN_Setup::Points_Overlay_Areas_NonPlanar_Tiled_SEQ, KN_Refs::Node},
+};
+
+constexpr Driver kPointsWithAreasOnTracks = [] {
+  Driver driver =
+      on_tracks(kPointsWithAreas, KN_TileRules::Point_Tracks, {.level_limit = 6, .factor = 3});
+  driver.planar.setup = KN_Setup::Points_Overlay_Areas_Planar_Tiled_PRL;
+  driver.non_planar.setup = KN_Setup::Points_Overlay_Areas_NonPlanar_Tiled_PRL;
+  return driver;
+}();
+
+constexpr Driver kPointsWithLines = {
+    .input = KN_FTYPE_POINT,
+    .overlay = KN_FTYPE_LINE,
+    .outputs = {KN_FTYPE_POINT},
+    .tree = KN_TiledOperation::Points_Overlay_Lines,
+    .rules = KN_TileRules::Chunks,
+    .planar = {.setup = KN_Setup::Points_Overlay_Lines_Planar_Tiled,
+               .references = KN_Refs::Node,
+               .point_methods = {},
+               .writes_lines = false},
+    .non_planar = {KN_Setup::Points_Overlay_Lines_NonPlanar_Tiled, KN_Refs::Node},
+};
+
+constexpr Driver kPointsWithPaths = {
+    .input = KN_FTYPE_POINT,
+    .overlay = KN_FTYPE_LINE,
+    .outputs = {KN_FTYPE_POINT, KN_FTYPE_LINE},
+    .tree = KN_TiledOperation::Unnamed,
+    .rules = KN_TileRules::Chunks,
+    .z_rule = KN_ZRule::resets_z,
+    .planar = kPointsWithLines.planar,
+    .non_planar = {.setup = KN_Setup::Points_Overlay_3DPathLines_NonPlanar_Tiled,
+                   .references = KN_Refs::Arc_Node_Option,
+                   .spares_missing_output = true},
+};
+
+// ---- One call
+
+// The arguments once they are checked. It holds the context for the tiles.
+struct Call {
+  const Driver& driver;
+  const KN_TiledCall& given;
+  KN_Class &input, &overlay;
+  const std::array<KN_Class*, kMostOutputs> outputs;
+  const KN_OverlayOptions options;
+  const KN_Mbr& extent;
+  KN_Graph& graph = *input.graph;
+  KN_Context& context = *graph.context;
+  const KN_BusyContext busy{context};
+  const bool keeps_uprights =
+      KN_Settle_Z_Method(context.settings, driver.z_rule, options.planarity);
+
+  const Planarity& planarity() const {
+    return options.planar() ? driver.planar : driver.non_planar;
+  }
+
+  KN_TileTree new_tree() const {
+    return {graph, std::max(given.start_level, driver.least_start),
+            std::max(given.bottom_level, driver.least_bottom), given.log, driver.tree};
+  }
+};
+
+Call checked_call(const Driver& driver, const KN_TiledCall& given, KN_Class* second_output) {
+  KN_Class &input = KN_Required(given.input), &overlay = KN_Required(given.overlay);
+  KN_Require_Kind(input, driver.input);
+  KN_Require_Kind(overlay, driver.overlay);
+  const std::array outputs{given.output, second_output};
+  if (!driver.has_two_outputs()) KN_Required(given.output);
+  for (std::size_t i = 0; i < kMostOutputs; ++i)
+    if (outputs[i]) KN_Require_Kind(*outputs[i], driver.outputs[i]);
+  if (!given.output && !second_output) throw KN_STATUS_NO_OUTPUT_CLASS;
+
+  KN_OverlayOptions options = given.options;
+  if (driver.with_areas() && options.type == KN_OPTION_INTERSECTION_QUEUED)
+    options.type = KN_OPTION_INTERSECTION;
+  options = KN_Choose_Overlay_Options(options, false);
+  return {driver, given, input, overlay, outputs, options, KN_Required_Extent(given.extent)};
+}
+
+// ---- One tile
+
+// What a track's log says before and after its writer; either may be null.
+struct AssemblyLog {
+  const char *before, *after;
+};
+
+AssemblyLog assembly_log(const Call& call) {
+  const bool of_points = call.driver.input == KN_FTYPE_POINT;
+  if (call.options.multi_part() && call.options.planar())
+    return {"\n-- Planar multipart assembly ------------------\n",
+            "\n-- End planar multipart assembly --------------\n"};
+  if (call.options.multi_part())
+    return {"\n-- Non-planar multipart assembly ------------------\n",
+            of_points ? "\n-- End non-planar multipart assembly ------------------\n" : nullptr};
+  if (of_points && call.options.planar())
+    return {"\n-- Planar singlepart assembly ------------------\n",
+            "\n-- End planar singlepart assembly ------------------\n"};
+  return {};
+}
+
+void log_on_track(int32_t track, const char* text) {
+  if (track && text && KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(track), "%s", text);
+}
+
+void write_output(KN_ResultWriter& writer, const Call& call, std::size_t output,
+                  const KN_FeatureSink& add) {
+  const Driver& driver = call.driver;
+  const KN_FTYPE kind = driver.outputs[output];
+  const bool lines = kind == KN_FTYPE_LINE, multi_part = call.options.multi_part();
+  if (lines && !call.planarity().writes_lines) return;
+  std::optional<KN_ProfileScope> clock;
+  if (driver.of_points_with_areas() && multi_part && call.options.planar())
+    clock.emplace("pl-mp-assembly");
+  if (multi_part) (lines ? KN_Request_Index_Arc_Refs : KN_Request_Index_Node_Refs)(*writer.request);
+
+  const KN_TileOutput tile{.cls = *call.outputs[output],
+                           .kind = kind,
+                           .multi_part = multi_part,
+                           .layers = {driver.input, driver.overlay},
+                           .store = static_cast<int32_t>(output) + 1,
+                           .turns_tags = call.options.planar() || !driver.with_areas(),
+                           .add = add};
+  KN_Write_Tile_Elements(writer, tile, [&](const KN_ElementSink& sink) {
+    if (lines && driver.with_areas()) return KN_Write_Lines_Overlay_Areas(writer, multi_part, sink);
+    const KN_VertexMethods methods =
+        lines ? KN_Write_Context_Methods(*writer.context) : call.planarity().point_methods;
+    KN_Write_Elements(writer, {kind, multi_part, methods, tile.layers}, sink);
+  });
+}
+
+// Final features go to `add`, or to the host without one.
+KN_TileRun describe_run(const Call& call, KN_ClassImage& seam, const KN_FeatureSink& add = {}) {
+  const Driver& driver = call.driver;
+  const auto adjust = [&](OverlayControlData& control) {
+    control.GraphKindFlag = call.keeps_uprights;
+    if (!call.planarity().spares_missing_output) return;
+    control.NoLineResults = !call.outputs[driver.output_of(KN_FTYPE_LINE)];
+    control.NoPointResults = !call.outputs[driver.output_of(KN_FTYPE_POINT)];
+  };
+  const auto write = [&call, add](KN_ResultWriter& writer, int32_t track) {
+    const AssemblyLog log = assembly_log(call);
+    log_on_track(track, log.before);
+    for (std::size_t i = 0; i < kMostOutputs; ++i)
+      if (call.outputs[i]) write_output(writer, call, i, add ? add : KN_Sink_Add(*call.outputs[i]));
+    log_on_track(track, log.after);
+  };
+  return {.input = call.input,
+          .overlay = call.overlay,
+          .options = call.options,
+          .loader = driver.loader,
+          .union_needs_input = driver.union_needs_input,
+          .small_runs_take_all = driver.small_runs_take_all,
+          .setup = call.planarity().setup,
+          .adjust = adjust,
+          .refs = call.planarity().references,
+          .write = write,
+          .seams = &seam};
+}
+
+// The tiles of points with areas have a profile clock.
+template <class Steps>
+Steps timed(const Driver& driver, Steps steps) {
+  if (driver.of_points_with_areas())
+    steps.run = [run = std::move(steps.run)](auto&&... arguments) {
+      const KN_ProfileScope clock("tile");
+      return run(arguments...);
+    };
+  return steps;
+}
+
+// ---- In sequence
+
+void dissolve_seams(const Call& call, KN_ClassImage& seam, std::size_t output) {
+  const auto store = static_cast<int32_t>(output) + 1;
+  if (!KN_Seams_Finish(seam, store)) return;
+  const auto dissolve = call.driver.outputs[output] == KN_FTYPE_LINE ? KN_Dissolve_Line_Seams_SEQ
+                                                                     : KN_Dissolve_Point_Seams_SEQ;
+  dissolve(seam, *call.outputs[output], call.options, store);
+}
+
+// The host sees the steps of both dissolves as one series.
+void dissolve_both_seams(const Call& call, KN_ClassImage& seam) {
+  constexpr int32_t kDissolveSteps = 2;
+  KN_EngineState_Get().step_total_offset = kDissolveSteps;
+  dissolve_seams(call, seam, call.driver.output_of(KN_FTYPE_LINE));
+  KN_EngineState_Get().step_offset = kDissolveSteps;
+  dissolve_seams(call, seam, call.driver.output_of(KN_FTYPE_POINT));
+}
+
+void run_in_sequence(const Driver& driver, const KN_TiledCall& given,
+                     KN_Class* second_output = nullptr) {
+  const Call call = checked_call(driver, given, second_output);
+  const KN_OperationSlot slot(call.context, kSeamSlot);
+  const KN_SeamImage seams = driver.has_two_outputs()
+                                 ? KN_SeamImage(call.graph, {KN_FTYPE_LINE, KN_FTYPE_POINT})
+                                 : KN_SeamImage(call.graph, {driver.outputs[0]});
+  KN_ClassImage& seam = *seams.image;
+  KN_TileTree tree = call.new_tree();
+  KN_TileTree_Create_Top_Tiles(tree, call.extent);
+
+  const KN_TileRun run = describe_run(call, seam);
+  KN_Tiles_Run(tree, driver.rules, timed(driver, KN_Tile_Run_Steps(run, given.tile_class)));
+  driver.has_two_outputs() ? dissolve_both_seams(call, seam) : dissolve_seams(call, seam, 0);
+  KN_TileTree_Print_Summary(tree);
+}
+
+// ---- On tracks
+
+// Where lines wait for the caller's thread, if they do.
+class QueuedLines {
+ public:
+  explicit QueuedLines(const Call& call) : call_(call), queue_(*call.outputs[0], kOutputSlot) {}
+
+  KN_FeatureSink sink() {
+    if (!call_.options.multi_part()) return KN_Sink_Add(queue_.cls);
+    return [add = KN_Sink_Add_PRL(queue_.cls, &queue_)](KN_ResultWriter& writer) {
+      KN_ResultWriter_Poll(writer);
+      add(writer);
+    };
+  }
+  void dissolve(KN_ClassImage& seam, int32_t tracks) {
+    KN_DissolveLineTileBoundaries_PRL(seam, queue_.cls, call_.options, queue_, tracks);
+  }
+  void drain() { KN_Tracks_Drain(queue_, false, KN_STATUS_ELEMENT_DRAIN); }
+
+ private:
+  const Call& call_;
+  knfeaturecache queue_;
+};
+
+// Where all points do.
+class DelayedPoints {
+ public:
+  explicit DelayedPoints(const Call& call)
+      : call_(call), output_(*call.outputs[0]), store_(*output_.graph, kOutputSlot) {}
+
+  KN_FeatureSink sink() { return KN_Sink_Delay_Points(output_, store_); }
+  void dissolve(KN_ClassImage& seam, int32_t tracks) {
+    KN_DissolvePointTileBoundaries_PRL(seam, output_, call_.options, store_, tracks);
+  }
+  void drain() {
+    const KN_ProfileScope clock("delayedoutput");
+    KN_TileFeatureCache_Start_Read(store_);
+    KN_Tracks_Drain(output_, store_.features, false, KN_STATUS_ELEMENT_DRAIN,
+                    [&] { return KN_TileFeatureCache_Next_Point(store_, call_.options.parts); });
+  }
+
+ private:
+  const Call& call_;
+  KN_Class& output_;
+  KN_TileFeatureCache store_;
+};
+
+template <class Output>
+void run_on_tracks(const Driver& driver, int32_t tracks, const KN_TiledCall& given) {
+  const KN_CountedOperation counted;
+  const Call call = checked_call(driver, given, nullptr);
+  const KN_OperationSlot input_slot(call.context, kInputSlot);
+  const KN_OperationSlot output_slot(call.context, kOutputSlot);
+  const KN_OperationSlot seam_slot(call.context, kSeamSlot);
+
+  KN_CachedInput cached(call.graph, kInputSlot);
+  if (driver.loader == KN_TileLoader::Widened)
+    cached.index.margin = kTileReach * call.graph.params.xy_tolerance;
+  KN_Tiling_Fetch_Upfront_Input(cached, call.input, call.overlay, call.extent);
+  call.context.memory.parallel_tiling = 1;
+
+  Output output(call);
+  const KN_SeamImage seams(call.graph, {driver.outputs[0]});
+  KN_TileTree tree = call.new_tree();
+  KN_Tiling_Start_PRL(tree, cached.index, call.extent);
+  KN_Tiling_Initial_Lines_Points(tree, cached.index, driver.plan.level_limit, call.options.type,
+                                 driver.plan.factor);
+
+  const KN_TileRun run = describe_run(call, *seams.image, output.sink());
+  KN_Tiles_Run_PRL(tracks, tree, driver.rules, timed(driver, KN_Tile_Run_Steps_PRL(run, cached)));
+  if (KN_Seams_Finish(*seams.image, 1, &tree)) output.dissolve(*seams.image, tracks);
+  output.drain();
+  KN_TileTree_Print_Summary(tree);
+}
+
+// ---- The way through the batches
+
+bool suits_batches(const KN_OverlayOptions& given) {
+  return given.planarity == KN_OPTION_NON_PLANAR &&
+         (given.type == KN_OPTION_INTERSECTION || given.type == KN_OPTION_CLIP);
+}
+
+// Whether the batches have done the work; they take the two input classes from the host then. Tiles
+// start afresh after their failure, unless it is final or the host has been offered a feature.
+bool done_in_batches(const KN_TiledCall& call, const KN_BatchedResult& result, bool is_final) {
+  if (!result.status.ok()) {
+    if (is_final || result.reached_host) throw result.status;
+    return false;
+  }
+  KN_Class_Close(call.input);
+  KN_Class_Close(call.overlay);
+  return true;
+}
+
+bool is_of_host(const KN_BatchedResult& result, KN_STATUS drain_refused) {
+  constexpr int32_t kHostKind = 1;
+  return result.status.kind == kHostKind || result.status.code == drain_refused;
+}
+
+void require_classes(const KN_TiledCall& call) {
+  for (KN_Class* cls : {call.input, call.overlay, call.output}) KN_Required(cls);
+}
+
+// ---- The doors
+
+template <class Body>
+KN_Status drive(const KN_TiledCall& call, Body&& body) {
+  return KN_Run_Operation(body, call.closed_on_failure());
+}
+
+KN_Status in_sequence(const Driver& driver, const KN_TiledCall& call,
+                      KN_Class* second_output = nullptr) {
+  return drive(call, [&] { run_in_sequence(driver, call, second_output); });
+}
+
+KN_Status lines_in_sequence(const KN_TiledCall& call) {
+  return drive(call, [&] {
+    require_classes(call);
+    if (suits_batches(call.options)) {
+      const bool clips = call.options.type == KN_OPTION_CLIP;
+      const KN_BatchedResult result =
+          (clips ? KN_Lines_Clip_With_Areas_Batched : KN_Lines_Overlay_With_Areas_Batched_SEQ)(
+              call.extent, *call.input, *call.overlay, *call.output, call.options.parts);
+      const KN_STATUS refused = clips ? KN_STATUS_LINE_CLIP_DRAIN : KN_STATUS_LINE_BATCH_DRAIN;
+      if (done_in_batches(call, result, is_of_host(result, refused))) return;
+    }
+    run_in_sequence(kLinesWithAreas, call);
+  });
+}
+
+KN_Status lines_on_tracks(int32_t tracks, const KN_TiledCall& given, KN_OverlapStatus) {
+  return drive(given, [&] {
+    require_classes(given);
+    KN_Tracks_Require_Count(tracks);
+    KN_Tiling_Check_Tolerance_Ratio(*given.output);
+    KN_TiledCall call = given;
+    const bool queued = call.options.type == KN_OPTION_INTERSECTION_QUEUED;
+    if (queued) call.options.type = KN_OPTION_INTERSECTION;
+    KN_Context& context = *call.input->graph->context;
+    const KN_BusyContext busy(context);
+    context.output.queue_parallel_adds = queued;
+
+    if (suits_batches(call.options)) {
+      const KN_BatchedResult result = KN_Lines_Overlay_With_Areas_Batched_PRL(
+          tracks, call.extent, *call.input, *call.overlay, *call.output, call.options.type,
+          call.options.parts);
+      if (done_in_batches(call, result, false)) return;
+    }
+    run_on_tracks<QueuedLines>(kLinesWithAreasOnTracks, tracks, call);
+    KN_ProfileClock_End_Report();
+  });
+}
+
+KN_Status points_in_sequence(const KN_TiledCall& call) {
+  return in_sequence(kPointsWithAreas, call);
+}
+
+KN_Status points_on_tracks(int32_t tracks, const KN_TiledCall& given, KN_OverlapStatus) {
+  return drive(given, [&] {
+    require_classes(given);
+    KN_Tracks_Require_Count(tracks);
+    KN_TiledCall call = given;
+    if (call.options.type == KN_OPTION_INTERSECTION || call.options.type == KN_OPTION_CLIP) {
+      call.options.planarity = KN_OPTION_NON_PLANAR;
+      const KN_BatchedResult result = KN_Points_Overlay_With_Areas_Batched_PRL(
+          tracks, call.extent, *call.input, *call.overlay, *call.output, call.options.type,
+          call.options.parts);
+      if (done_in_batches(call, result, is_of_host(result, KN_STATUS_POINT_TRACK_DRAIN))) return;
+    }
+    run_on_tracks<DelayedPoints>(kPointsWithAreasOnTracks, tracks, call);
+  });
+}
+
+// ---- The dispatchers
+
+void log_inconsistency(const KN_TiledCall& call) {
+  constexpr char kRule[] = "--------------------------------------------";
+  FILE* const log = KN_Log_Stream();
+  const auto name = [](const KN_ClassName& cls) { return std::string(KN_Text(cls.name)); };
+  KN_Log_Print(log, "\n\n%s\nGraph-classes inconsistency - use sequential\n%s\n", kRule, kRule);
+  KN_Log_Print(log, "\nGraph info\n%s\n", kRule);
+  int32_t number = 0;
+  for (const KN_ClassName* cls : KN_Graph_Class_List(*call.input->graph))
+    KN_Log_Print(log, "Class Number: %d Class Name: %s ClassType: %d\n", ++number,
+                 name(*cls).c_str(), cls->type);
+  const KN_ClassName &input = call.input->name, &overlay = call.overlay->name;
+  KN_Log_Print(log, "\nClasses info\n%s--\n", kRule);
+  KN_Log_Print(log, "Input Class Name  : %s Input Class Type  : %d\n", name(input).c_str(),
+               input.type);
+  KN_Log_Print(log, "Overlay Class Name: %s Overlay Class Type: %d\n%s--\n", name(overlay).c_str(),
+               overlay.type, kRule);
+}
+
+bool graph_lists_input(const KN_TiledCall& call) {
+  const auto is_listed = [](const KN_Class& cls) {
+    int32_t number = 0;
+    return KN_Graph_Get_Class_Number_Of_Kind(*cls.graph, cls, number).ok();
+  };
+  const bool listed = is_listed(*call.input) && is_listed(*call.overlay);
+  if (!listed && KN_Log_Enabled()) log_inconsistency(call);
+  return listed;
+}
+
+constexpr KN_Dispatch kLineDispatch = {.name = "KN_Lines_Overlay_With_Areas_Tiled",
+                                       .prints_options = true,
+                                       .single_parts_in_sequence = true,
+                                       .sequential = lines_in_sequence,
+                                       .parallel = lines_on_tracks};
+
+constexpr KN_Dispatch kPointDispatch = {.name = "KN_Points_Overlay_With_Areas_Tiled",
+                                        .checks_tolerance = true,
+                                        .prints_options = true,
+                                        .suits_tracks = graph_lists_input,
+                                        .sequential = points_in_sequence,
+                                        .parallel = points_on_tracks};
+
+KN_OverlayOptions options_of(KN_OPTION type, KN_OPTION planarity, KN_OPTION parts) {
+  return {type, planarity, KN_OPTION_DEFAULT, parts};
+}
+
+}  // namespace
+
+KN_Status KN_Lines_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Class* input,
+                                            KN_Class* overlay, KN_Class* output,
+                                            KN_Class* tile_class, KN_OPTION type,
+                                            KN_OPTION planarity, KN_OPTION parts,
+                                            int32_t start_level, int32_t bottom_level, FILE* log) {
+  return KN_Tiled_Dispatch(kLineDispatch,
+                           {extent, input, overlay, output, tile_class,
+                            options_of(type, planarity, parts), start_level, bottom_level, log});
+}
+
+KN_Status KN_Lines_Overlay_With_Areas_Tiled_SEQ(const KN_Mbr* extent, KN_Class* input,
+                                                KN_Class* overlay, KN_Class* output,
+                                                KN_Class* tile_class, KN_OPTION type,
+                                                KN_OPTION planarity, KN_OPTION parts,
+                                                int32_t start_level, int32_t bottom_level,
+                                                FILE* log) {
+  return lines_in_sequence({extent, input, overlay, output, tile_class,
+                            options_of(type, planarity, parts), start_level, bottom_level, log});
+}
+
+KN_Status KN_Lines_Overlay_With_Areas_Tiled_PRL(int32_t tracks, const KN_Mbr* extent,
+                                                KN_Class* input, KN_Class* overlay,
+                                                KN_Class* output, KN_Class* tile_class,
+                                                KN_OPTION type, KN_OPTION planarity,
+                                                KN_OPTION parts, int32_t start_level,
+                                                int32_t bottom_level, FILE* log) {
+  return lines_on_tracks(tracks,
+                         {extent, input, overlay, output, tile_class,
+                          options_of(type, planarity, parts), start_level, bottom_level, log},
+                         KN_OVERLAP_NONE);
+}
+
+KN_Status KN_Points_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Class* input,
+                                             KN_Class* overlay, KN_Class* output,
+                                             KN_Class* tile_class, KN_OPTION type,
+                                             KN_OPTION planarity, KN_OPTION parts,
+                                             int32_t start_level, int32_t bottom_level, FILE* log) {
+  return KN_Tiled_Dispatch(kPointDispatch,
+                           {extent, input, overlay, output, tile_class,
+                            options_of(type, planarity, parts), start_level, bottom_level, log});
+}
+
+KN_Status KN_Points_Overlay_With_Areas_Tiled_SEQ(const KN_Mbr* extent, KN_Class* input,
+                                                 KN_Class* overlay, KN_Class* output,
+                                                 KN_Class* tile_class, KN_OPTION type,
+                                                 KN_OPTION planarity, KN_OPTION parts,
+                                                 int32_t start_level, int32_t bottom_level,
+                                                 FILE* log) {
+  return points_in_sequence({extent, input, overlay, output, tile_class,
+                             options_of(type, planarity, parts), start_level, bottom_level, log});
+}
+
+KN_Status KN_Points_Overlay_With_Areas_Tiled_PRL(int32_t tracks, const KN_Mbr* extent,
+                                                 KN_Class* input, KN_Class* overlay,
+                                                 KN_Class* output, KN_Class* tile_class,
+                                                 KN_OPTION type, KN_OPTION planarity,
+                                                 KN_OPTION parts, int32_t start_level,
+                                                 int32_t bottom_level, FILE* log) {
+  return points_on_tracks(tracks,
+                          {extent, input, overlay, output, tile_class,
+                           options_of(type, planarity, parts), start_level, bottom_level, log},
+                          KN_OVERLAP_NONE);
+}
+
+KN_Status KN_Lines_Overlay_With_Lines_Tiled(const KN_Mbr* extent, KN_Class* input,
+                                            KN_Class* overlay, KN_Class* lines, KN_Class* points,
+                                            KN_Class* tile_class, KN_OPTION type,
+                                            KN_OPTION planarity, KN_OPTION parts,
+                                            int32_t start_level, int32_t bottom_level, FILE* log) {
+  return in_sequence(kLinesWithLines,
+                     {extent, input, overlay, lines, tile_class, options_of(type, planarity, parts),
+                      start_level, bottom_level, log},
+                     points);
+}
+
+KN_Status KN_Points_Overlay_With_Lines_Tiled(const KN_Mbr* extent, KN_Class* input,
+                                             KN_Class* overlay, KN_Class* output,
+                                             KN_Class* tile_class, KN_OPTION type,
+                                             KN_OPTION planarity, KN_OPTION parts,
+                                             int32_t start_level, int32_t bottom_level, FILE* log) {
+  return in_sequence(kPointsWithLines,
+                     {extent, input, overlay, output, tile_class,
+                      options_of(type, planarity, parts), start_level, bottom_level, log});
+}
+
+KN_Status KN_Points_Overlay_With_3DPathLines_Tiled(const KN_Mbr* extent, KN_Class* input,
+                                                   KN_Class* overlay, KN_Class* points,
+                                                   KN_Class* lines, KN_Class* tile_class,
+                                                   KN_OPTION type, KN_OPTION planarity,
+                                                   KN_OPTION parts, int32_t start_level,
+                                                   int32_t bottom_level, FILE* log) {
+  return in_sequence(kPointsWithPaths,
+                     {extent, input, overlay, points, tile_class,
+                      options_of(type, planarity, parts), start_level, bottom_level, log},
+                     lines);
+}

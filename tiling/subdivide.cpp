@@ -1,0 +1,129 @@
+// Cuts an area along a quadtree over its envelope. A tile whose piece is still too large keeps the
+// piece aside and is split, and its children cut that piece instead of the whole area.
+
+#include "operations/subdivide.h"
+
+#include <algorithm>
+
+#include "glenvor/host_data.h"
+#include "glenvor/operations.h"
+#include "host/progress.h"
+#include "request/feature_cache.h"
+#include "runtime/channels.h"
+#include "runtime/log.h"
+#include "tiling/tile_run.h"
+#include "writers/subdivide.h"
+
+namespace {
+
+constexpr int32_t kOversizeSlot = 4;
+constexpr int32_t kLevelOfClass = 2;  // at which the areas of a class start
+
+struct Cut {
+  int32_t most_segments;
+  KN_Class& output;
+  KN_Class* tile_class;
+  KN_OPTION option;
+  int32_t start_level, bottom_level;
+  FILE* log;
+  KN_MemoryCache* memory_cache;
+
+  KN_Graph& graph() const { return *output.graph; }
+  KN_Context& context() const { return *graph().context; }
+};
+
+// Whether so many columns and rows leave tiles that a run does not collapse.
+bool has_room(const Cut& cut, const KN_Mbr& extent, int32_t columns) {
+  const double tolerance = cut.graph().params.xy_tolerance;
+  return KN_CellGrid_Create(extent, columns, columns, tolerance).cells() ==
+         int64_t{columns} * columns;
+}
+
+// Levels that the tree refuses stay as they are.
+int32_t top_level(const Cut& cut, const KN_Mbr& envelope) {
+  int32_t level = cut.start_level;
+  if (level > std::min(cut.bottom_level, kDeepestStartLevel)) return level;
+  while (level > 1 && !has_room(cut, envelope, 1 << (level - 1))) --level;
+  return level;
+}
+
+void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecache& oversize,
+                           KN_Tile& tile) {
+  KN_Context& context = cut.context();
+  const KN_OperationSlot slot(context, KN_ChannelCache_First_Free_Slot(context));
+  KN_Progress_Reset_Counters(context);
+  const KN_Feature& piece =
+      tile.feature ? *knfeaturecache_Get_Feature(oversize, tile.feature) : area;
+  const auto image = KN_Input_Load_Single_Feature(context, piece, cut.output,
+                                                  cut.option == KN_OPTION_GEOMETRY_ONLY);
+  knfeaturecache_Release_Feature(oversize);
+  image->tile_status = &tile;
+  const auto frame = KN_Tile_Frame_Image(context, cut.graph(), tile.extent);
+
+  const auto request = KN_Tile_Run_Setup(KN_Setup::Areas_Subdivide_Tile, *image, frame.get(),
+                                         KN_Service_Subdivide_Status, cut.memory_cache);
+  const auto writer = KN_New_Writer(*request, *image, frame.get());
+  writer->memory_cache = cut.memory_cache;
+  const bool is_last = tile.locked || !has_room(cut, tile.extent, 2);
+  KN_Write_Areas_Subdivide_With_Tiles(
+      *writer, cut.output, is_last ? INT32_MAX : cut.most_segments, [&](KN_ResultWriter&) {
+        tile.feature = writer->feature.id = oversize.features + 1;
+        knfeaturecache_Add_Feature(oversize, writer->feature, KN_CACHE_ALL_ROWS);
+        throw KN_STATUS_PIECE_TOO_LARGE;
+      });
+}
+
+void cut_area(const Cut& cut, const KN_Feature* area) {
+  if (!area || !area->shape) throw KN_STATUS_NO_SHAPE;
+  if (KN_Shape_Read_Layout(area->shape).points == 0) return;
+  const KN_InnerRuns inner(cut.context());
+  const KN_Mbr envelope = KN_Shape_Get_Envelope(area->shape);
+  const KN_OperationSlot slot(cut.context(), kOversizeSlot);
+  knfeaturecache oversize(cut.output, kOversizeSlot);
+  knfeaturecache_Finish(oversize);
+
+  KN_TileTree tree(cut.graph(), top_level(cut, envelope), cut.bottom_level, cut.log,
+                   KN_TiledOperation::Subdivide);
+  KN_TileTree_Create_Top_Tiles(tree, envelope);
+  const auto run = [&](KN_Tile& tile) {
+    KN_Tile_Subdivide_Run(cut, *area, oversize, tile);
+    return KN_TileOutlines{tile.extent};
+  };
+  KN_Tiles_Run(tree, KN_TileRules::Subdivide, {.run = run, .tile_class = cut.tile_class});
+  KN_TileTree_Print_Summary(tree);
+}
+
+}  // namespace
+
+KN_Status KN_Areas_Subdivide_With_Tiles_DoArea(KN_Feature* area, int32_t most_segments,
+                                               KN_Class* output, KN_Class* tile_class,
+                                               KN_OPTION option, int32_t start_level,
+                                               int32_t bottom_level, FILE* log,
+                                               KN_MemoryCache* cache) {
+  const auto body = [&] {
+    const KN_CountedOperation counted;
+    KN_Require_Kind(KN_Required(output), KN_FTYPE_AREA);
+    cut_area({most_segments, *output, tile_class, KN_Choose_Subdivide_Option(option),
+              std::max(start_level, 1), std::max(bottom_level, 1), log, cache},
+             area);
+  };
+  return KN_Run_Operation(body, {tile_class});
+}
+
+KN_Status KN_Areas_Subdivide_With_Tiles(const KN_Mbr* area, int32_t most_segments, KN_Class* input,
+                                        KN_Class* output, KN_Class*, KN_OPTION option, int32_t,
+                                        int32_t bottom_level, FILE*) {
+  const auto body = [&] {
+    const KN_CountedOperation counted;
+    KN_Require_Kind(KN_Required(input), KN_FTYPE_AREA);
+    KN_Require_Kind(KN_Required(output), KN_FTYPE_AREA);
+    const KN_OPTION chosen = KN_Choose_Subdivide_Option(option);
+    KN_Subdivide_Class(area, most_segments, *input, *output, [&](KN_Feature& large, int32_t) {
+      cut_area(
+          {most_segments, *output, nullptr, chosen, kLevelOfClass,
+           std::max(bottom_level, kLevelOfClass), nullptr, input->graph->context->memory.cache},
+          &large);
+    });
+  };
+  return KN_Run_Operation(body, {input});
+}

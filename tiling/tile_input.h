@@ -1,0 +1,112 @@
+#pragma once
+
+// Loads the features of one tile or chunk into the class images of its run: from the host, or from
+// a cache that was filled before the first tile.
+//
+// The loaders add the segments of what they take to the count of the images' context, and stop
+// before the run would outgrow its memory: they throw {2, 287}, or {2, 166} when they find that the
+// split which made the tile was in vain. A locked tile takes all there is. Failures of the host and
+// of the images are thrown too. In every case the host has its feature and iterator back, and what
+// was loaded stays in the images.
+//
+// The images' tables are open, unless it is said otherwise, and the input image, or the only one,
+// points to the tile's status.
+
+#include "operations/frame.h"
+#include "request/feature_cache.h"
+#include "tiling/base/box_index.h"
+#include "tiling/base/feature_cache.h"
+#include "tiling/base/tile_index.h"
+
+// ---- The memory guard
+
+// Adds to the context's count of loaded segments, which stops at the largest integer.
+void KN_Tile_Count_Segments(KN_Context& context, int64_t segments);
+
+// {2, 287} when the segments counted do not fit in memory and the image's tile is not locked.
+// Throws KN_STATUS 164 for an image without a tile. On a track, which is one from 1 to 10, the
+// limit is that of parallel tiles and the log the track's.
+KN_Status KN_Tile_Memory_Guard(const KN_ClassImage& image, int32_t track = 0);
+
+// Whether the split that made a chunk was in vain, since what its first child has loaded covers
+// more than so many times the child's area. Never for chunks that are overloaded or marked.
+bool KN_Chunk_Split_In_Vain(const KN_Tile& chunk, double loaded_area, double times = 4);
+
+// ---- From the host
+
+struct KN_TileInput {
+  KN_Class &input, &overlay;  // may be one class
+  KN_ClassImage &input_image, &overlay_image;
+};
+
+// How the features of an overlay's tile are chosen.
+enum class KN_TileLoader {
+  // Those that meet the tile.
+  Plain,
+
+  // Those that meet it when its inner sides are moved out by ten tolerances.
+  Widened,
+
+  // For areas with areas. A locked tile, which cannot be split, gets them clipped to its outer box;
+  // those with point identifiers stay whole. From the host, a tile that is full is counted to its
+  // end and tested for progress (tile_tree.h).
+  Areas,
+};
+
+// Loads the overlay class, then the input class, which an intersection or clip leaves out when no
+// overlay feature came. A feature that leaves the tile's inner box gets the crossing mark
+// (KN_IdEntry::part). Of lines against areas only the segments with an end in the tile count. The
+// tile gets the count.
+void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
+                         KN_Tile& tile);
+
+// Loads the input class, then the overlay class, as far as they meet a shape; the images keep their
+// extents. With a store, features that the images hold already are passed over, and the others
+// noted there as seen, by layer.
+void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, int32_t* area,
+                          KN_TileOutputStore* store = nullptr);
+
+// Loads areas, if they are given, lines and labels into one image, and opens and finishes its
+// tables. Areas and labels that miss the tile are left out, whatever the host hands out, and what
+// leaves its inner box gets the crossing mark. KN_STATUS 42 for a label that is not one point.
+void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class* areas, KN_Class& lines, KN_Class& labels,
+                                       const KN_SearchArea& area, KN_ClassImage& image);
+
+// ---- Through a cache
+
+// Loads the geometry of the areas that the index lists for the image's tile. Below level 1 they are
+// clipped to its outer box, unless any has point identifiers. Throws KN_STATUS 232 when nothing
+// came, and 239 for more segments than the limit, which is none when negative or the tile locked.
+void KN_Tile_Fetch_Dissolve_Input(knfeaturecache& areas, const KN_FeatureBoxIndex& index,
+                                  const KN_FeatureClass& cls, KN_ClassImage& image,
+                                  int32_t most_segments);
+
+// The input of a whole operation.
+struct KN_CachedInput {
+  KN_TileFeatureCache cache;
+  KN_TileFeatureIndex index;
+
+  KN_CachedInput(KN_Graph& graph, int32_t slot) : cache(graph, slot) {}
+};
+
+// Fills it with the features of two classes whose envelopes meet the extent, and tells the index
+// which class is which.
+void KN_Tiling_Fetch_Upfront_Input(KN_CachedInput& cached, KN_Class& input, KN_Class& overlay,
+                                   const KN_Mbr& extent);
+
+// Fills it with the areas and lines that the host has in the extent, of all classes of the cache's
+// graph but one, which may be null. KN_STATUS 74 for a graph without classes.
+void KN_Tiling_Fetch_Graph_Features(KN_CachedInput& cached, const KN_Mbr& extent,
+                                    const KN_Class* left_out);
+
+// KN_Tile_Fetch_Input for a track, which asks the host for nothing. Only the tile's members are
+// looked at, so a widened tile finds more only where the index has a margin. Takes KN_ActionLock
+// and then KN_InputLock, each for a moment.
+void KN_Tile_Fetch_Input_PRL(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
+                             KN_TileStatus& tile, KN_CachedInput& cached, int32_t track);
+
+// Loads the members of all tiles, as far as they meet an area, unless the image's own chunk has
+// none. Those that are no members of it are noted in the store as seen, by class.
+void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tree,
+                                   const KN_Mbr& area, KN_ClassImage& image,
+                                   KN_TileOutputStore& store);

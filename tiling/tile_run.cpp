@@ -1,0 +1,150 @@
+#include "tiling/tile_run.h"
+
+#include <algorithm>
+
+#include "host/progress.h"
+#include "ovproc/base/class_list.h"
+#include "request/runs.h"
+
+namespace {
+
+constexpr int32_t kRunSlot = 1;
+constexpr int32_t kSteps = 16;  // of which the processor reports all but two
+constexpr int32_t kSmallRunSegments = 100;
+constexpr KN_FeatureClass kFrameClass{kTileLayer, KN_FTYPE_AREA, 1, 63};
+
+using Image = KN_BlockPtr<KN_ClassImage>;
+
+// ---- Images
+
+Image open_image(const KN_TileRun& run, KN_Class& cls, KN_Context& context, KN_TileStatus& tile) {
+  Image image = KN_New_Image(context);
+  image->keeps_boxes = image->headers_extent = true;
+  image->tile_status = &tile;
+  if (run.seams) std::ranges::copy(run.seams->seam_stores, image->seam_stores);
+  KN_FTYPE kind{};
+  KN_Check(KN_Class_Get_FeatureType(&cls, &kind));
+  KN_ClassImage_Open_Tables(*image, *cls.graph, kind);
+  return image;
+}
+
+bool is_empty(const KN_ClassImage& image) {
+  return std::ranges::none_of(image.kinds,
+                              [](const KN_ImageKind& kind) { return kind.geometry.records > 1; });
+}
+
+bool gives_nothing(const KN_TileRun& run, bool no_input, bool no_overlay) {
+  switch (run.options.type) {
+    case KN_OPTION_INTERSECTION:
+    case KN_OPTION_CLIP:
+      return no_input || no_overlay;
+    case KN_OPTION_IDENTITY:
+    case KN_OPTION_ERASE:
+      return no_input;
+    case KN_OPTION_UNION:
+      return no_input && (no_overlay || run.union_needs_input);
+    default:
+      return no_input && no_overlay;
+  }
+}
+
+// ---- The run
+
+void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& overlay,
+                    KN_ClassImage& frame, int32_t track) {
+  const auto request = KN_New_Request(*input.context);
+  request->memory_cache = run.memory_cache;
+  request->control.DistressHook = track ? KN_Service_Track_Status : KN_Service_Chunk_Status;
+  KN_Request_Setup(*request, run.setup,
+                   {.images = {&input, &overlay, &frame},
+                    .option = run.options.type,
+                    .gaps = run.options.gaps,
+                    .tile = input.tile_status});
+  if (run.adjust) run.adjust(request->control);
+  KN_Check(track ? KN_Request_Run_Track(*request, track) : KN_Request_Run(*request));
+  if (run.refs) KN_Request_Load_Refs(*request, *run.refs, run.options.type);
+
+  const auto writer = KN_New_Writer(*request, input, &overlay, run.seams);
+  writer->output_image = run.gaps;
+  if (!track || run.options.planar()) writer->memory_cache = run.memory_cache;
+  run.write(*writer, track);
+}
+
+// In the context's current channel cache. Answers the rectangle to which the run was confined.
+template <class Fetch>
+KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, int32_t track,
+               Fetch&& fetch) {
+  KN_Graph& graph = *run.input.graph;
+  const Image input = open_image(run, run.input, context, tile);
+  const Image overlay = open_image(run, run.overlay, context, tile);
+  KN_Progress_Set_Steps(context, &graph, kSteps);
+  KN_Progress_Reset_Counters(context);
+  fetch(KN_TileInput{run.input, run.overlay, *input, *overlay});
+
+  const bool takes_all =
+      run.small_runs_take_all && tile.whole_extent && tile.segments < kSmallRunSegments;
+  const KN_Mbr rectangle = takes_all ? graph.params.extent : tile.extent;
+  const Image frame = KN_Tile_Frame_Image(context, graph, rectangle);
+  for (KN_ClassImage* image : {input.get(), overlay.get()}) {
+    KN_ClassImage_Finish_Tables(*image);
+    KN_Progress_Steps_Completed(context, 1);
+  }
+  if (!gives_nothing(run, is_empty(*input), is_empty(*overlay)))
+    overlay_images(run, *input, *overlay, *frame, track);
+  return rectangle;
+}
+
+const char* action_name(KN_TileLoader loader) {
+  return loader == KN_TileLoader::Areas     ? "Area Input"
+         : loader == KN_TileLoader::Widened ? "Point Input"
+                                            : "Input";
+}
+
+}  // namespace
+
+KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
+                                               const KN_Mbr& frame) {
+  Image image = KN_New_Image(context);
+  image->headers_extent = true;
+  KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_AREA);
+  const KN_SearchArea rectangle = KN_Search_In(frame);
+  KN_Feature feature;
+  feature.id = 1;
+  feature.shape = rectangle.get();
+  KN_ClassImage_Add_Feature(*image, kFrameClass, feature);
+  KN_ClassImage_Finish_Tables(*image);
+  return image;
+}
+
+KN_BlockPtr<KN_OverlayRequest> KN_Tile_Run_Setup(KN_Setup setup, KN_ClassImage& image,
+                                                 KN_ClassImage* frame, KN_DistressHook classify,
+                                                 KN_MemoryCache* memory_cache) {
+  auto request = KN_New_Request(*image.context);
+  request->memory_cache = memory_cache;
+  request->control.DistressHook = classify;
+  KN_Request_Setup(*request, setup, {.images = {&image, frame}, .tile = image.tile_status});
+  KN_Run_Request(*request);
+  return request;
+}
+
+KN_TileSteps KN_Tile_Run_Steps(const KN_TileRun& run, KN_Class* tile_class) {
+  const auto run_tile = [&run](KN_Tile& tile) {
+    KN_Context& context = *run.input.graph->context;
+    const KN_OperationSlot slot(context, kRunSlot);
+    return KN_TileOutlines{process(run, context, tile, 0, [&](const KN_TileInput& classes) {
+      KN_Tile_Fetch_Input(classes, run.loader, run.options.type, tile);
+    })};
+  };
+  return {.run = run_tile, .tile_class = tile_class};
+}
+
+KN_TrackSteps KN_Tile_Run_Steps_PRL(const KN_TileRun& run, KN_CachedInput& cached) {
+  const auto run_tile = [&run, &cached](KN_Context& context, int32_t track, KN_TileStatus& tile) {
+    process(run, context, tile, track, [&](const KN_TileInput& classes) {
+      KN_Track_Log_Tile_Action(track, action_name(run.loader), tile.id);
+      KN_Tile_Fetch_Input_PRL(classes, run.loader, run.options.type, tile, cached, track);
+    });
+  };
+  return {run_tile,
+          [&cached](KN_Tile& tile) { KN_TileFeatureIndex_Split_Tile(cached.index, tile); }};
+}

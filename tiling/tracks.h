@@ -1,0 +1,57 @@
+#pragma once
+
+// The one way to run work on parallel tracks: tiles, seams, batches and stretches of buffers.
+//
+// A track works on a context of its own and never reads or sets the current channel cache of the
+// operation's context. It reaches what tracks share under a lock (runtime/locks.h). Every callback
+// that it makes, through whichever function, takes KN_HostLock by itself.
+
+#include <functional>
+
+#include "operations/frame.h"
+
+constexpr int32_t kMostTracks = 10;
+
+// 1, 4, 8 or 10, and no more than there are cores.
+int32_t KN_Tracks_For_Cores(int32_t cores);
+
+// 1, 8 or 10: for a machine of that many logical processors, and for this one. Logs the figures.
+int32_t KN_Tracks_Get_Count(int32_t processors, bool hyper_threading);
+int32_t KN_Tracks_Get_Count();
+
+// For drivers that are given a count, before any output: throws {-1, -1} unless it is 1, 4, 8 or
+// 10.
+void KN_Tracks_Require_Count(int32_t count);
+
+// How the engine log lists the statuses of the tracks.
+enum class KN_TrackReport {
+  None,
+  Tiles,
+  Seams,
+  Batches,
+  Stretches,  // only when one has failed
+};
+
+// Runs body(1) to body(count) side by side, the first on the caller's thread, and waits for all.
+// What a body throws is logged and ends that track alone. Then reports, and throws the whole status
+// of the lowest track that failed. The count is from 1 to 10, else {-1, -1} is thrown.
+void KN_Tracks_Run(int32_t count, KN_TrackReport report,
+                   const std::function<void(int32_t track)>& body);
+
+// Gives a track's context the settings, the limits, the mapping to the grid and the feature counts
+// of the operation's, and those callbacks that a track may make: Fid_Get_New, Class_Add_Feature,
+// Class_HasZM, Interrupt_Call and Progress_Call.
+void KN_Track_Copy_Run_Settings(KN_Context& track, const KN_Context& operation);
+
+// A private context with those settings, and with the channel cache of slot 1, which is current.
+// Throws KN_STATUS 321 and 31.
+class KN_TrackContext {
+ public:
+  explicit KN_TrackContext(const KN_Context& operation);
+  KN_Context& operator*() const { return *context_; }
+  KN_Context* operator->() const { return context_.get(); }
+
+ private:
+  std::unique_ptr<KN_Context> context_;
+  KN_OperationSlot slot_;
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+// The checks of topology rules at the faces, segments and vertices of a run. Which lists the run
+// brings, and what becomes of the answer, stands in ovproc/validate/validate.h.
+
+#include <vector>
+
+#include "glenvor/request.h"
+#include "ovproc/base/param_block.h"
+#include "validate/rule_set.h"
+
+// A feature at an element.
+struct KN_RuleMember {
+  const KN_IdEntry* feature;
+  OvKind geometry;
+  int32_t layer, number;  // the layer is the feature's own
+  int32_t count;
+  bool negative;  // at a vertex: a line ends; along a segment only its direction
+  bool doubled;   // at a vertex: a closed line ends; along a segment: the line runs there again
+  bool upright;
+};
+
+// The ValidationObject of a request.
+struct KN_RuleChecks {
+  const KN_RuleSet& rules;
+  KN_ClassImage& image;  // holds the features, and takes the errors
+
+  // Kept between elements, so that a check allocates nothing.
+  std::vector<KN_RuleMember> a{}, b{};
+  std::vector<const KN_RuleRecord*> concerned{};
+};
+
+// Checks the rules of the request's `rule`-th type at one element; an absent list is an empty one.
+// Enters what it finds in the image and gives the errors' numbers as keys, or counts pairs. 0, 220
+// at the error limit, 201 for no type of the host, 57 and 179 for a key that is no feature. Throws
+// what the image throws.
+int32_t KN_Rule_Check_Dispatch(OvWorkArea* work, int32_t rule, int32_t element, OvClassList* a,
+                               OvClassList* out, OvClassList* b, OvTripleSet* pairs);
