@@ -79,6 +79,9 @@ inline int32_t KN_Shape_Part_End(const int32_t* shape, const KN_ShapeLayout& lay
 KN_Range KN_Shape_Z_Range(const int32_t* shape, const KN_ShapeLayout& layout);
 KN_Range KN_Shape_M_Range(const int32_t* shape, const KN_ShapeLayout& layout);
 KN_Mbr KN_Shape_Box(const int32_t* shape, const KN_ShapeLayout& layout);
+inline KN_Mbr KN_Shape_Box(const int32_t* shape) {
+  return KN_Shape_Box(shape, KN_Shape_Read_Layout(shape));
+}
 
 // 1 for a point, the number of points of a multipoint, else points less parts.
 int32_t KN_Shape_Segments(const KN_ShapeLayout& layout);

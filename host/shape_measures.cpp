@@ -103,8 +103,7 @@ KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum) {
 }
 
 void KN_Mbr_Expand_By_Shape(KN_Mbr& rectangle, const KN_Feature& feature) {
-  rectangle =
-      KN_Mbr_Union(rectangle, KN_Shape_Box(feature.shape, KN_Shape_Read_Layout(feature.shape)));
+  rectangle = KN_Mbr_Union(rectangle, KN_Shape_Box(feature.shape));
 }
 
 KN_Status KN_Shape_Average_Ring_Size(const int32_t* shape, double& size) {

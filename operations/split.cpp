@@ -72,7 +72,7 @@ KN_Mbr KN_Reach_Of(const KN_Feature& feature, const KN_Graph& graph) {
   constexpr double kMarginInTolerances = 10;
   const double margin = kMarginInTolerances * graph.params.xy_tolerance;
   if (margin < 0) throw KN_STATUS_SEARCH_MARGIN;
-  return KN_Mbr_Widened(KN_Shape_Box(feature.shape, KN_Shape_Read_Layout(feature.shape)), margin);
+  return KN_Mbr_Widened(KN_Shape_Box(feature.shape), margin);
 }
 
 void KN_Polygons_Split_OneSided_Run(const KN_OneSidedSplit& split,

@@ -54,9 +54,7 @@ class Fetch {
                                          &iterator));
     KN_For_Each_Feature(call_.context(), iterator, [&](const KN_Feature& feature) {
       if (checks && !is_selected(feature)) throw KN_STATUS_NOT_SELECTED;
-      if (!box ||
-          KN_Mbr_Meets(KN_Shape_Box(feature.shape, KN_Shape_Read_Layout(feature.shape)), *box))
-        add(inputs.first, own_, feature);
+      if (!box || KN_Mbr_Meets(KN_Shape_Box(feature.shape), *box)) add(inputs.first, own_, feature);
     });
   }
 

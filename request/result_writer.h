@@ -126,6 +126,11 @@ void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer);
 // ---- Attributes. Each adds rows to the output feature and gives it the second identifier of the
 // last one. Throws KN_STATUS 30 when a record cannot be read.
 
+// The channel of a run's regions, lines or points, behind its output root.
+constexpr const char* KN_Result_Suffix(int32_t kind) {
+  return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
+}
+
 // The first row of a feature as its image keeps it (a kind of KN_FTYPE).
 void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImage& image,
                                      int32_t kind, int32_t number);

@@ -9,6 +9,7 @@
 #include "ovproc/base/class_list.h"
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/tolerances.h"
+#include "request/result_writer.h"
 #include "runtime/channels.h"
 
 namespace {
@@ -657,10 +658,6 @@ void select(C& c, const Selection& selection, int32_t option) {
 
 // ---- Layers
 
-const char* result_suffix(int32_t kind) {
-  return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
-}
-
 void add_layer(C& c, const Layer& layer, const KN_SetupInput& input) {
   const int32_t n = c.LayerCount++;
   KN_ClassImage* image = input.images[layer.number - 1];
@@ -673,7 +670,7 @@ void add_layer(C& c, const Layer& layer, const KN_SetupInput& input) {
       std::snprintf(source, sizeof source, "%s", image->kind(layer.kind).geometry.name.c_str());
       break;
     case Layer::earlier_run:
-      std::snprintf(source, sizeof source, "%s%s", input.root, result_suffix(layer.kind));
+      std::snprintf(source, sizeof source, "%s%s", input.root, KN_Result_Suffix(layer.kind));
       break;
     case Layer::earlier_faces:
       std::snprintf(source, sizeof source, "%s.poly", input.root);

@@ -19,15 +19,6 @@ auto* SkipList_Find_Id(List& list, int32_t id) {
   return SkipList_Find_Leading(list, id);
 }
 
-// The same for an identifier that must be there (KN_STATUS 224); the following records are reached
-// with next().
-template <class List>
-auto* SkipList_Seek_Id(List& list, int32_t id) {
-  auto* found = SkipList_Find_Leading(list, id);
-  if (!found) throw KN_STATUS_ID_ABSENT;
-  return found;
-}
-
 // ---- Table of 32-byte records keyed by (id, a, b)
 
 struct KN_IdRecord {

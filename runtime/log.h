@@ -14,6 +14,11 @@ bool KN_Log_Enabled();
 // The engine log (track 0) or a track's log; null while it is closed.
 FILE* KN_Log_Stream(int32_t track = 0);
 
+// The same while logging is on, else null.
+inline FILE* KN_Log_Stream_If_Enabled(int32_t track = 0) {
+  return KN_Log_Enabled() ? KN_Log_Stream(track) : nullptr;
+}
+
 // Writes and flushes; a null stream is passed over. Callers ask KN_Log_Enabled first.
 void KN_Log_Print(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 

@@ -78,13 +78,9 @@ Condition condition_of(const Sample& sample) {
 
 // ---- The log
 
-// Null, which takes no text, while logging is off.
-FILE* engine_log() {
-  return KN_Log_Enabled() ? KN_Log_Stream() : nullptr;
-}
-
 void print_heading(const char* role) {
-  KN_Log_Print(engine_log(), "\n--%s STATS----------------------------------\n\n", role);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "\n--%s STATS----------------------------------\n\n",
+               role);
 }
 
 void print_measures(const Sample& sample) {
@@ -95,20 +91,20 @@ void print_measures(const Sample& sample) {
       {"Std Width", sample.width.deviation()}, {"Total HW Ratio", sample.ratio.total},
       {"Ave HW Ratio", sample.ratio.mean()},   {"Std HW Ratio", sample.ratio.deviation()}};
   for (const auto& [name, value] : lines)
-    KN_Log_Print(engine_log(), "  %-15s:  %20.2f\n", name, value);
+    KN_Log_Print(KN_Log_Stream_If_Enabled(), "  %-15s:  %20.2f\n", name, value);
 }
 
 void print_sample(const char* role, const Sample& sample, int32_t size) {
   print_heading(role);
-  KN_Log_Print(engine_log(), "  Features tested:       %d/%d\n", sample.taken, size);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Features tested:       %d/%d\n", sample.taken, size);
   print_measures(sample);
 }
 
 void print_option(const char* title, KN_OPTION option,
                   std::initializer_list<std::pair<KN_OPTION, const char*>> names) {
   for (const auto& [named, name] : names)
-    if (named == option) return KN_Log_Print(engine_log(), "%s: %s\n", title, name);
-  KN_Log_Print(engine_log(), "%s: %d\n", title, option);
+    if (named == option) return KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s: %s\n", title, name);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s: %d\n", title, option);
 }
 
 // ---- Verdicts
@@ -121,15 +117,15 @@ KN_OverlapStatus judge_layer(KN_Class& cls, const KN_Mbr* extent, const char* he
   const Condition condition = condition_of(sample);
   if (condition == kNoOverlap || sample.taken == 1) return KN_OVERLAP_NONE;
   const bool full = sample.taken == kDispatchSample;
-  KN_Log_Print(engine_log(), "  %s overlap in %s layer %d\n", full ? "Heavy" : "Small sample",
-               layer, condition);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  %s overlap in %s layer %d\n",
+               full ? "Heavy" : "Small sample", layer, condition);
   return full ? KN_OVERLAP_HEAVY : KN_OVERLAP_SMALL_SAMPLE;
 }
 
 bool overlaps_heavily(const Sample& sample) {
   const Condition condition = condition_of(sample);
   if (condition == kNoOverlap) return false;
-  KN_Log_Print(engine_log(), "  Heavy overlap condition %d\n", condition);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Heavy overlap condition %d\n", condition);
   return true;
 }
 
@@ -148,7 +144,7 @@ KN_OverlapStatus KN_Input_Stats_Overlap_Test_PRL(KN_Class& input, const KN_Mbr* 
   print_sample("INPUT", sample, kTrackSample);
   if (sample.taken == kTrackSample)
     return overlaps_heavily(sample) ? KN_OVERLAP_HEAVY : KN_OVERLAP_NONE;
-  KN_Log_Print(engine_log(), "  Sample size too small -- no heavy overlap test\n");
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Sample size too small -- no heavy overlap test\n");
   return KN_OVERLAP_NONE;
 }
 
@@ -156,11 +152,11 @@ KN_OverlapStatus KN_Input_Stats_Overlap_Test_SEQ(KN_Class& input, const KN_Mbr* 
   const Sample sample = take_sample(input, extent, kAllFeatures);
   if (!sample.taken) return KN_OVERLAP_NO_INPUT;
   print_heading("INPUT");
-  KN_Log_Print(engine_log(), "  Features input:       %d\n", sample.taken);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Features input:       %d\n", sample.taken);
   print_measures(sample);
-  KN_Log_Print(engine_log(), "  MaxSeqDupFeats :      %d\n", sample.alike.longest);
+  KN_Log_Print(KN_Log_Stream_If_Enabled(), "  MaxSeqDupFeats :      %d\n", sample.alike.longest);
   if (sample.taken <= kMostUntestedFeatures) {
-    KN_Log_Print(engine_log(), "  Too few input features -- no heavy overlap test\n");
+    KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Too few input features -- no heavy overlap test\n");
     return KN_OVERLAP_NONE;
   }
   if (overlaps_heavily(sample)) return KN_OVERLAP_HEAVY;
@@ -184,7 +180,7 @@ void KN_Tiling_Check_Tolerance_Ratio(const KN_Class& cls) {
   constexpr double kLeastRatio = 6;
   const KN_GraphParams& params = cls.graph->params;
   const double ratio = params.xy_tolerance * params.xy_scale;
-  FILE* log = engine_log();
+  FILE* log = KN_Log_Stream_If_Enabled();
   KN_Log_Print(log, "\n --Tolerance %f XYUnits %f\n", params.xy_tolerance, params.xy_scale);
   KN_Log_Print(log, " --Tolerance - Resolution ratio %f --\n", ratio);
   if (ratio < kLeastRatio) KN_Log_Print(log, " --WARNING Ratio < %f \n", kLeastRatio);

@@ -26,10 +26,6 @@ constexpr int32_t kTileSteps = 60, kAreaSteps = 2, kSplitSteps = 5;
 // In tolerances, and more than a tile reaches: no other loads what lies that far inside.
 constexpr double kClearance = 12;
 
-KN_Mbr envelope_of(const KN_Feature& feature) {
-  return KN_Shape_Box(feature.shape, KN_Shape_Read_Layout(feature.shape));
-}
-
 // ---- Beyond the extent
 
 // The features that reach beyond the extent are written back whole, so the outer tiles stand for
@@ -48,7 +44,7 @@ Overhang find_overhang(KN_Graph& graph, const KN_TileTree& tree) {
   KN_Load_Graph(
       *KN_New_Image(*graph.context), graph, KN_Search_In(tree.extent), KN_GraphParts::all,
       [&](int32_t class_number, const KN_Feature& feature) {
-        const KN_Mbr envelope = envelope_of(feature);
+        const KN_Mbr envelope = KN_Shape_Box(feature.shape);
         if (KN_Mbr_Meets(envelope, tree.extent) && !KN_Mbr_Contains(tree.extent, envelope)) {
           overhang.reach = KN_Mbr_Union(overhang.reach, envelope);
           overhang.features.insert({class_number, feature.id});
@@ -126,7 +122,7 @@ class TileWorker {
                          tile_, overhang.reach);
     const KN_Mbr own = ground(0), inner = ground(-kClearance);
     const auto admits = [&](int32_t class_number, KN_Feature& feature) {
-      const KN_Mbr envelope = envelope_of(feature);
+      const KN_Mbr envelope = KN_Shape_Box(feature.shape);
       if (overhang.is_known && !KN_Mbr_Contains(extent, envelope) &&
           !overhang.features.contains({class_number, feature.id}))
         return false;

@@ -38,7 +38,7 @@ bool surrounds(KN_Graph& graph, KN_Context& context, const int32_t* shape,
 KN_Status KN_Shape_Area_Meets_Rectangle(KN_Graph& graph, KN_Context& context, const int32_t* shape,
                                         const KN_Mbr& rectangle, bool& meets) {
   return KN_Guarded([&] {
-    const KN_Mbr envelope = KN_Shape_Box(shape, KN_Shape_Read_Layout(shape));
+    const KN_Mbr envelope = KN_Shape_Box(shape);
     meets = KN_Mbr_Meets(envelope, rectangle) &&
             (KN_Mbr_Contains(rectangle, envelope) ||
              KN_Shape_Has_Vertex_In_Rectangle(shape, rectangle) ||

@@ -108,7 +108,7 @@ Pieces load_share(const KN_ClassImage& seam, KN_ClassImage& own, KN_FTYPE kind,
 void run_track(const KN_SeamDissolve& dissolve, const KN_OverlayRequest& split, int32_t track) {
   constexpr char kRule[] =
       "========================================================================";
-  FILE* const log = KN_Log_Enabled() ? KN_Log_Stream(track) : nullptr;
+  FILE* const log = KN_Log_Stream_If_Enabled(track);
   KN_Log_Print(log,
                "\n\n\n== PARALLEL TILE SEAM DISSOLVE =======================================\n"
                "   Track: %d\n%s\n\n",

@@ -13,10 +13,6 @@
 
 namespace {
 
-const char* suffix_of(int32_t kind) {
-  return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
-}
-
 const KN_RefTable& records_of(const KN_IntegratedGraph& integrated, int32_t kind) {
   return kind == KN_FTYPE_AREA   ? integrated.regions
          : kind == KN_FTYPE_LINE ? *integrated.request->arc_refs
@@ -75,7 +71,7 @@ class Verdicts {
         references_(records_of(integrated, kind)),
         kind_(kind),
         writer_(KN_Validate_New_Writer(*integrated.request, validation.cut)),
-        channel_(KN_ResultWriter_Open_Channel(*writer_, suffix_of(kind))) {}
+        channel_(KN_ResultWriter_Open_Channel(*writer_, KN_Result_Suffix(kind))) {}
 
   // Each feature becomes an error of every rule of these types for which fails(rule, feature).
   template <class Fails>
@@ -225,7 +221,7 @@ void sort_regions(const KN_Validation& validation, KN_IntegratedGraph& integrate
 // A step reads the records whose flags name it, and knows them by their labels.
 void stamp_records(const KN_Validation& validation, const KN_IntegratedGraph& integrated,
                    const KN_ResultWriter& writer, int32_t kind) {
-  const int32_t channel = KN_ResultWriter_Open_Channel(writer, suffix_of(kind));
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, KN_Result_Suffix(kind));
   const auto stamp = [&](KN_SourceFeature source, int32_t record, bool) {
     const int32_t class_number = KN_Write_Find_Source(writer, kind, source.number).class_number;
     const int32_t steps = validation.rules.class_flags[class_number - 1];

@@ -274,7 +274,11 @@ class Merge {
       return true;
     const auto coincides = kind_ == KN_FTYPE_AREA_ERROR ? KN_Validate_Test_Area_Error_Coincides
                                                         : KN_Validate_Test_Line_Error_Coincides;
-    return !coincides(plain, known_, error.records_before);
+    // That run lays a grid of its own, and all records lie on the grid of the integration.
+    const OvCoordConversion model = validation_.context.model;
+    const bool same_ground = coincides(plain, known_, error.records_before);
+    validation_.context.model = model;
+    return !same_ground;
   }
 
   // Features of one error can lie on each other. Then one that is as it was goes before the first.

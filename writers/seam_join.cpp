@@ -77,10 +77,6 @@ class Progress {
   bool reported_total_ = false;
 };
 
-const char* suffix_of(KN_FTYPE kind) {
-  return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
-}
-
 // What a record of a table of rows starts with.
 int64_t identifier_of_row(const KN_ImageTable& rows, int32_t record) {
   int32_t words = 0;
@@ -104,7 +100,7 @@ KN_SeamJoin join_of_areas(bool by_label) {
 }  // namespace
 
 void KN_Write_Seam_Join(KN_ResultWriter& writer, const KN_SeamJoin& join) {
-  const int32_t channel = KN_ResultWriter_Open_Channel(writer, suffix_of(join.kind));
+  const int32_t channel = KN_ResultWriter_Open_Channel(writer, KN_Result_Suffix(join.kind));
   const Groups groups(writer);
   Progress progress(writer, join);
   const Groups::Entry* group = nullptr;  // of the record before

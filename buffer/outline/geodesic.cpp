@@ -17,6 +17,7 @@ constexpr double kAzimuthNoise = 1e-6;
 constexpr double kMostOvershoot = 0.01;
 
 constexpr double kShortSide = 0.25;   // of the distance
+constexpr double kSlightStep = 0.1;   // likewise
 constexpr double kRimTolerances = 2;  // within which a dissolve bends an edge to a vertex
 
 // The nearer pole. The other must stay outside the outline.
@@ -176,11 +177,19 @@ bool OvGeodesicPen::trim(Offset& next) {
   return true;
 }
 
+// A straight step between offsets that do not cross leaves out a wedge. Segments that are as long
+// as the step cover that twice; beside shorter ones only a full outline makes up for it. Slight
+// turns make no detour: those of a fine arc would all meet in its centre, too many for a dissolve.
 void OvGeodesicPen::inner_join(const OvBufferJoin& join) {
   find_offsets(join.at, join.after);
   const bool trimmed = trim(offsets_.front());
   emit_held();
-  if (!trimmed && style_.favours_left) draw_to(line_.places[join.at], join.at);
+  const double shorter = std::min(line_.segment(join.before, join.at).length,
+                                  line_.segment(join.at, join.after).length);
+  const double harmless = std::max(shorter + style_.chord_height, kSlightStep * distance_);
+  const bool loses_wedge =
+      !style_.full() && ov_geodesic_gap(globe_, held_.b, offsets_.front().a) > harmless;
+  if (!trimmed && (style_.favours_left || loses_wedge)) draw_to(line_.places[join.at], join.at);
   take_up_offsets();
 }
 

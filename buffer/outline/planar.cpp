@@ -16,6 +16,8 @@ constexpr double kDegreesPerRadian = kHalfTurn / std::numbers::pi;
 // turns to the left on both ways round: its tip would get no cap.
 constexpr double kAngleNoise = 1e-12;
 
+constexpr double kSlightStep = 0.1;  // from one offset to the next, of the distance
+
 double within_turn(double degrees) {
   return degrees < 0 ? degrees + kFullTurn : degrees >= kFullTurn ? degrees - kFullTurn : degrees;
 }
@@ -97,14 +99,18 @@ void OvPlanarPen::arc(const Offset& next, bool labelled) {
 }
 
 // A one-sided outline goes by way of the line's vertex where the offsets do not cross: it has no
-// other side to cover what a straight step would leave out.
+// other side to cover what a straight step would leave out. But the detours of a fine arc all meet
+// in its centre, too many for a dissolve, so the last attempt at a line makes none at slight turns.
 void OvPlanarPen::inner_join(Offset& next) {
   const auto crossing =
       ov_buffer_segments_relate(outline_.to_grid(next.a), outline_.to_grid(next.b),
                                 outline_.to_grid(held_.a), outline_.to_grid(held_.b));
   if (crossing) held_.b = next.a = outline_.from_grid(*crossing);
   emit_held(false);
-  if (!crossing && !style_.full()) outline_.emit_vertex(line_.points[next.a_from], next.a_from);
+  if (crossing || style_.full()) return;
+  const double step = std::hypot(next.a.x - held_.b.x, next.a.y - held_.b.y);
+  if (outline_.work.params->request.SkipDelooping && step < kSlightStep * style_.distance) return;
+  outline_.emit_vertex(line_.points[next.a_from], next.a_from);
 }
 
 // ---- The pen

@@ -22,17 +22,13 @@ constexpr Retry kRetries[] = {{"First", "mirror feature", true},
                               {"Third", "larger tolerance", false, false, 2},
                               {"Fourth", "no buffer clean", false, true}};
 constexpr Retry kTrackRetries[] = {{"First", "mirror image", true},
-                                   {"Second", "smaller tolerance", false, false, 0.5}};
+                                   {"Second", "smaller tolerance", false, true, 0.5}};
 
 constexpr int32_t kRetried[] = {OV_FACE_SIDES, OV_NO_SUCH_RECORD, KN_STATUS_EMPTY_BUFFER,
                                 KN_STATUS_EMPTY_CIRCLE, OV_CRACK_OVERFLOW};
 constexpr int32_t kRetriedOnTracks[] = {OV_FACE_SIDES, OV_STORE_CONTRADICTION,
                                         KN_STATUS_EMPTY_BUFFER, KN_STATUS_EMPTY_CIRCLE,
                                         OV_CRACK_OVERFLOW};
-
-FILE* engine_log() {
-  return KN_Log_Enabled() ? KN_Log_Stream() : nullptr;
-}
 
 class Recovery {
  public:
@@ -102,8 +98,8 @@ class Recovery {
   // False when no way is left.
   bool prepare_retry() {
     if (on_track_)
-      KN_Log_Print(engine_log(), "Recovery for feature/run %" PRId64 " Status %d\n", line_.id,
-                   status_.code);
+      KN_Log_Print(KN_Log_Stream_If_Enabled(), "Recovery for feature/run %" PRId64 " Status %d\n",
+                   line_.id, status_.code);
     if (status_.code == KN_STATUS_SIDE_PIECES) {
       take({});
       how_.splits = false;
@@ -132,28 +128,29 @@ class Recovery {
     const KN_Mbr extent = box();
     const double size = std::max(extent.xmax - extent.xmin, extent.ymax - extent.ymin);
     if (!run_.no_split && size >= kTinyLine * context_.buffer.tolerance_override) throw status_;
-    KN_Log_Print(engine_log(), "%s Dropout Feature %" PRId64 "\n",
+    KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s Dropout Feature %" PRId64 "\n",
                  run_.no_split ? "SingleZone" : " General", line_.id);
     return std::nullopt;
   }
 
   void log_status() const {
     if (on_track_)
-      KN_Log_Print(engine_log(), "Status %d/%d\n", status_.kind, status_.code);
+      KN_Log_Print(KN_Log_Stream_If_Enabled(), "Status %d/%d\n", status_.kind, status_.code);
     else
       KN_Operation_Failed(status_, {});
   }
 
   void log_retry(const Retry& retry) const {
     if (on_track_)
-      KN_Log_Print(engine_log(), "%s retry -- %s\n", retry.ordinal, retry.change);
+      KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s retry -- %s\n", retry.ordinal, retry.change);
     else
-      KN_Log_Print(engine_log(), "%s retry feature %" PRId64 " -- %s\n", retry.ordinal, line_.id,
-                   retry.change);
+      KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s retry feature %" PRId64 " -- %s\n",
+                   retry.ordinal, line_.id, retry.change);
   }
 
   void log_no_recovery() const {
-    if (on_track_) KN_Log_Print(engine_log(), "No Recovery for %" PRId64 "\n", line_.id);
+    if (on_track_)
+      KN_Log_Print(KN_Log_Stream_If_Enabled(), "No Recovery for %" PRId64 "\n", line_.id);
   }
 
   const KN_LineRun& run_;

@@ -4,7 +4,7 @@
 //
 //   in the operation's context   green in place of red, unless every line is finished by itself;
 //                                mirrored; half the tolerance; twice; with its loops left in
-//   on a track                   mirrored; half the tolerance
+//   on a track                   mirrored; half the tolerance, with its loops left in
 //
 // A one-sided buffer whose split fails (346) stays unsplit. What the host has answered is never
 // tried again.

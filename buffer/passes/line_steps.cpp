@@ -1,8 +1,12 @@
 #include "buffer/passes/line_steps.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "buffer/winding.h"
+#include "host/box_tree.h"
+#include "host/mbr.h"
 #include "host/shape_measures.h"
 #include "operations/split.h"
 #include "ovproc/run/line_tests.h"
@@ -11,6 +15,7 @@
 namespace {
 
 constexpr int64_t kMostPiledSegments = 1'000'000, kMostGroupRings = 200'000;
+constexpr double kMostShift = 4;  // of a vertex by the dissolves, in tolerances
 constexpr KN_VertexMethods kLeastValues{KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM};
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
@@ -43,6 +48,41 @@ int32_t number_in_image(const int32_t* shape, int32_t number) {
     repeated += a.x == b.x && a.y == b.y;
   }
   return number - repeated;
+}
+
+// The vertices of the buffered line within its one-sided outline, without the tips of the caps.
+std::vector<KN_ShapeVertex> line_in(KN_LineOutline& outline, const KN_ContextBuffer& drawn) {
+  const int32_t* const shape = outline.shape.feature().shape;
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  const bool drops_repeated = layout.has_z || layout.has_m || layout.has_ids;
+  const bool left = drawn.side == KN_OPTION_SIDE_LEFT;
+  const int32_t first = outline.tags[0] + (left ? drawn.end_switch : drawn.start_switch);
+  const int32_t last = outline.tags[1] - (left ? drawn.start_switch : drawn.end_switch);
+  std::vector<KN_ShapeVertex> line;
+  KN_ShapeVertex before{HUGE_VAL, HUGE_VAL};
+  for (int32_t i = 0, number = 0; i < layout.points; ++i) {
+    const KN_ShapeVertex at = KN_Shape_Vertex(shape, layout, i);
+    number += !drops_repeated || at.x != before.x || at.y != before.y;
+    if (number >= first && number <= last) line.push_back(at);
+    before = at;
+  }
+  return line;
+}
+
+// Whether a polygon has a vertex near each of a line's.
+bool runs_along(const int32_t* polygon, std::span<const KN_ShapeVertex> line, double reach) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon);
+  std::vector<KN_Mbr> corners;
+  for (int32_t i = 0; i < layout.points; ++i) {
+    const auto [x, y] = KN_Shape_Vertex(polygon, layout, i);
+    corners.push_back({x, y, x, y});
+  }
+  const KN_BoxTree tree(corners);
+  std::vector<int32_t> found;
+  return std::ranges::all_of(line, [&](const KN_ShapeVertex& at) {
+    tree.find(KN_Mbr_Widened({at.x, at.y, at.x, at.y}, reach), found);
+    return !found.empty();
+  });
 }
 
 // Every face of the outlines is made, also those that lie in holes of the buffer.
@@ -145,6 +185,13 @@ KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Cont
                           keep_in(pieces));
   });
   if (pieces.size() != 1) throw KN_STATUS_SIDE_PIECES;
+
+  // Where the extension of an end crosses the line, the one piece may be a mere pocket: the rest
+  // of the buffer then lies on both sides of the cut, and has been dropped.
+  const double reach =
+      kMostShift * std::max(context.buffer.tolerance_override, op.graph.params.xy_tolerance);
+  if (!runs_along(pieces[0].feature().shape, line_in(outline, context.buffer), reach))
+    throw KN_STATUS_SIDE_PIECES;
   return pieces;
 }
 

@@ -164,7 +164,8 @@ struct KN_ContextParams {
 };
 
 // What a context has done. The steps are those of the current or last operation; the counts of
-// features are never reset, and so add up over all operations of the context.
+// features add up over the operations of the context, but tiled ones start those of what was loaded
+// anew.
 struct KN_ProcessStats {
   int32_t steps_total, steps_done;
   int32_t features_loaded, features_updated, features_added, features_deleted;

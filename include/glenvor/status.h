@@ -162,7 +162,6 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_CHORD_HEIGHT = 219,         // a chord height is no number
   KN_STATUS_EMPTY_BUFFER = 220,         // no polygon is left of a buffer
   KN_STATUS_EMPTY_CIRCLE = 221,         // or of the circles of a point feature
-  KN_STATUS_ID_ABSENT = 224,            // a keyed table does not hold the identifier
   KN_STATUS_ZONE_UNDIVIDED = 227,       // a zone of a buffer fails and may not be halved
   KN_STATUS_OUTSIDE_TILES = 229,        // a feature meets none of the tiles
   KN_STATUS_SUBDIVIDE_OPTION = 230,     // not an option or a grid of the subdivision
@@ -170,7 +169,6 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_LINE_END = 234,             // the host has given a connected line more parts
   KN_STATUS_BUFFER_SOURCE = 236,        // it is not known which input a buffer comes from
   KN_STATUS_BUFFER_SOURCE_READ = 237,   // that input cannot be read back
-  KN_STATUS_INDEX_ID_ABSENT = 238,      // the same for the tables of buffer outlines
   KN_STATUS_TILE_SEGMENT_LIMIT = 239,   // a tile holds more segments than it may
   KN_STATUS_NO_MEMORY_CACHE = 240,      // the record of a memory cache cannot be allocated
   KN_STATUS_PIECE_TOO_LARGE = 241,      // a tile's piece of an area is still too large
@@ -188,7 +186,6 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_NO_SUCH_SLOT = 261,      // not a slot for channel caches
   KN_STATUS_LINES_RELATION = 262,    // no such relation between two lines
   KN_STATUS_NO_EXTENT = 264,         // a tiled operation was given no extent
-  KN_STATUS_PAGED_MAP_BROKEN = 265,  // a paged identifier map lost its reverse entry
   KN_STATUS_TOO_MANY_CLASSES = 267,  // a tiled operation takes the first 100 classes only
   KN_STATUS_CHANNEL_FIRST = 268,     // to 283: channel results -1 to -16; in a run with kind 3
   KN_STATUS_CHANNEL_TOO_LONG = 272,  // of these: a channel cannot grow any more
@@ -219,7 +216,6 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_SEAM_COPY_READ = 314,        // a track cannot read a record of its seam pieces
   KN_STATUS_SEAM_COPY_WRITE = 316,       // nor write its copy
   KN_STATUS_NO_TRACK_MEMORY = 321,       // memory for a track's context could not be had
-  KN_STATUS_GUARD_MEMORY = 323,          // the memory guard cannot allocate its working record
   KN_STATUS_NOT_A_POLYGON = 324,         // rings are measured in a shape that has none
   KN_STATUS_NOTHING_TO_MEASURE = 325,    // input statistics: no feature, or one without width
   KN_STATUS_RING_WITHOUT_WIDTH = 326,    // all points of a ring lie on one line
@@ -406,9 +402,7 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_GRAPH_XY_SCALE = 235,       // the graph's XY scale is 0
   OV_GRAPH_Z_SCALE = 236,        // the data carry Z and the graph's Z scale is 0
   OV_GRAPH_M_SCALE = 237,        // the data carry M and the graph's M scale is 0
-  OV_X_OUTSIDE_EXTENT = 239,
-  OV_Y_OUTSIDE_EXTENT = 240,
-  OV_X_OUT_OF_RANGE = 243,  // a coordinate does not fit on the grid
+  OV_X_OUT_OF_RANGE = 243,       // a coordinate does not fit on the grid
   OV_Y_OUT_OF_RANGE = 244,
   OV_Z_OUT_OF_RANGE = 245,
   OV_M_OUT_OF_RANGE = 246,

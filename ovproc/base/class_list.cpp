@@ -107,12 +107,6 @@ void copy_mapped(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy
   copy = result;
 }
 
-bool holds(const OvClassList& list, OvClassKey key) {
-  const OvClassEntry* entry = list.first;
-  while (entry && entry->key < key) entry = entry->next;
-  return entry && entry->key == key;
-}
-
 }  // namespace
 
 OvClassKey ov_make_key(KN_PoolSet& pools, int32_t layer, int32_t feature) {
@@ -240,7 +234,7 @@ void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list) {
   Cursor cursor(pools, list);
   cursor.seek(1);
   while (OvClassEntry* entry = cursor.at()) {
-    if (!holds(list, -entry->key)) {
+    if (!ov_classlist_holds(list, -entry->key)) {
       cursor.step();
     } else if (count(*entry) < 3) {
       cursor.remove();
@@ -259,6 +253,12 @@ void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t l
       cursor.step();
     }
   }
+}
+
+bool ov_classlist_holds(const OvClassList& list, OvClassKey key) {
+  const OvClassEntry* entry = list.first;
+  while (entry && entry->key != key) entry = entry->next;
+  return entry;
 }
 
 bool ov_classlist_several_features(const OvClassList* list) {

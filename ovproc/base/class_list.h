@@ -87,6 +87,7 @@ void ov_classlist_reverse_negate(OvClassList& list);
 void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& b);
 void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list);
 void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t layers);
+bool ov_classlist_holds(const OvClassList& list, OvClassKey key);
 bool ov_classlist_several_features(const OvClassList* list);
 bool ov_classlist_same_keys(const OvClassList& a, const OvClassList& b);
 bool ov_classlist_equal(const OvClassList* a, const OvClassList* b);  // keys and counts

@@ -71,6 +71,8 @@ struct OvSegmentRecord {
   OvClassList* own;         // or absent
   OvClassList* renumbered;  // line list of validation mode 1, or absent
   OvSegmentRecord* pieces;  // stored segments that the classification dissolved into this one
+
+  bool selected() const { return selected_left || selected_right; }
 };
 
 struct OvStoreNode;
@@ -91,6 +93,8 @@ struct OvHalfSegment {
 
   bool is_first() const { return half == 1; }
   const OvPoint& at() const { return vertex->at; }
+  // One of its ends is a vertex of its own, as those of a line among areas are.
+  bool has_serial() const { return vertex->serial != 0 || partner->vertex->serial != 0; }
 };
 
 // One arc of the planar result, hung on its segment by the structure.

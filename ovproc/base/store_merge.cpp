@@ -30,19 +30,13 @@ OvClassList paired_features(KN_PoolSet& pools, const OvClassList& a, const OvCla
   return pairs;
 }
 
-bool holds(const OvClassList& list, OvClassKey key) {
-  const OvClassEntry* entry = list.first;
-  while (entry && entry->key != key) entry = entry->next;
-  return entry;
-}
-
 // Joins self lists so that a feature that both segments carry stands in its upper layer.
 void merge_paired(KN_PoolSet& pools, OvClassList& list, const OvClassList& stored) {
   OvClassList pairs = paired_features(pools, list, stored);
   ov_classlist_merge(pools, list, stored);
   OvClassList result{};
   for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
-    const bool paired = holds(pairs, entry->key);
+    const bool paired = ov_classlist_holds(pairs, entry->key);
     ov_classlist_insert(pools, result,
                         paired ? in_layer(entry->key, upper_layer(entry->key)) : entry->key);
   }

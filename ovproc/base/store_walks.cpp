@@ -27,10 +27,6 @@ OvHalfSegment* next_passing(OvWorkArea& work, const OvHalfSegment* half, Passes 
   return next;
 }
 
-bool selected(const OvSegmentRecord& segment) {
-  return segment.selected_left || segment.selected_right;
-}
-
 OvHalfSegment* with_new_arc(OvWorkArea& work, OvHalfSegment* half) {
   if (half && half->is_first()) {
     half->segment->arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);
@@ -92,7 +88,7 @@ OvHalfSegment* ov_yskip_first_inside(OvWorkArea& work) {
 
 OvHalfSegment* ov_yskip_next_selected(OvWorkArea& work, OvHalfSegment* half, bool make_arcs) {
   OvHalfSegment* next = next_passing(work, half, [](const OvHalfSegment& at) {
-    return selected(*at.segment) && at.vertex->serial == 0;
+    return at.segment->selected() && at.vertex->serial == 0;
   });
   return make_arcs ? with_new_arc(work, next) : next;
 }
@@ -103,7 +99,7 @@ OvHalfSegment* ov_yskip_next_filtered(OvWorkArea& work, OvHalfSegment* half) {
                         OvSegmentRecord& segment = *at.segment;
                         segment.selected_left |= rules.select_all;
                         if (at.end_mark) return true;
-                        if (!selected(segment) || segment.kind == kPointSegment) return false;
+                        if (!segment.selected() || segment.kind == kPointSegment) return false;
                         if (!rules.filter) return at.vertex->serial != 0;
                         return at.vertex->serial == 0 &&
                                (!rules.filter_self || segment.classes->self);
@@ -114,7 +110,7 @@ OvHalfSegment* ov_yskip_next_flagged(OvWorkArea& work, OvHalfSegment* half) {
   return next_passing(work, half, [&](const OvHalfSegment& at) {
     OvSegmentRecord& segment = *at.segment;
     segment.selected_left |= work.store.rules.select_all;
-    return at.end_mark || (selected(segment) && segment.kind == kPointSegment);
+    return at.end_mark || (segment.selected() && segment.kind == kPointSegment);
   });
 }
 

@@ -37,11 +37,6 @@ struct Sides {
   }
 };
 
-// The store keeps segments apart that lie on each other if an end of theirs has a serial.
-bool has_serial(const OvHalfSegment& half) {
-  return half.vertex->serial != 0 || half.partner->vertex->serial != 0;
-}
-
 int32_t compare(const OvPoint& p1, const OvPoint& p2, bool with_serial, const OvPoint& q1,
                 const OvPoint& q2, const OvHalfSegment& stored) {
   const Sides sides{p1, p2, q1, q2};
@@ -49,7 +44,8 @@ int32_t compare(const OvPoint& p1, const OvPoint& p2, bool with_serial, const Ov
   const int32_t upper = sides.at_upper_ends();
   if (lower != upper) return lower == 0 || upper == 0 ? lower + upper : kContradiction;
   if (lower != 0) return lower;
-  return with_serial || has_serial(stored) ? kLeft : kUnknown;  // the same two ends
+  // The same two ends. The store keeps such segments apart if an end of theirs has a serial.
+  return with_serial || stored.has_serial() ? kLeft : kUnknown;
 }
 
 [[noreturn]] void end_run(OvWorkArea& work, const OvHalfSegment* half, const OvHalfSegment* stored,
@@ -73,7 +69,7 @@ void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head) {
 
 OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half) {
   const OvPoint from = half->at(), to = half->partner->at();
-  const bool with_serial = has_serial(*half);
+  const bool with_serial = half->has_serial();
   SweepList list(work.store, work.pools[OV_POOL_SWEEP], head);
   list.search([&](const OvSweepNode& node) {
     const int32_t answer = compare(from, to, with_serial, node.from, node.to, *node.half);
@@ -91,7 +87,7 @@ bool ov_sweep_try_replace(OvSweepNode* node, OvHalfSegment* half) {
   const OvPoint from = half->at(), to = half->partner->at();
   const auto lies = [&](const OvSweepNode* beside, int32_t side) {
     return !beside ||
-           compare(from, to, has_serial(*half), beside->from, beside->to, *beside->half) == side;
+           compare(from, to, half->has_serial(), beside->from, beside->to, *beside->half) == side;
   };
   const bool fits = lies(ov_sweep_left(node), kLeft) && lies(ov_sweep_right(node), kRight);
   if (fits) ov_sweep_replace(node, half);

@@ -80,10 +80,6 @@ struct Classifier {
   bool keeps_kind = false;  // kinds tell which sides are selected
 };
 
-bool of_line(const OvHalfSegment& half) {
-  return half.vertex->serial != 0 || half.partner->vertex->serial != 0;
-}
-
 // Whether nothing but these two segments meets where the first ends, and the same lines run along
 // both.
 bool continues(const OvHalfSegment& half, const OvHalfSegment* previous) {
@@ -113,14 +109,14 @@ int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
       ended = half;
       continue;
     }
-    if (!classifier.takes_lines && of_line(*half)) continue;
+    if (!classifier.takes_lines && half->has_serial()) continue;
 
     OvSegmentRecord& segment = *half->segment;
     OvSegmentRecord& left = *ov_sweep_left(&sweep.enter(*half))->half->segment;
     if (continues(*half, ended)) {
       follow(work, *half, *ended);
       if (classifier.keeps_kind) segment.kind = ended->segment->kind;
-      const bool selected = segment.selected_left || segment.selected_right;
+      const bool selected = segment.selected();
       if (pass.selection.dissolves && !selected) ov_classify_hang_piece(left, segment);
     } else {
       ov_store_unshare_class_record(work, half);

@@ -106,7 +106,7 @@ void ov_classify_copy_node_marks(OvWorkArea& work) {
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
     selected.clear();
     for (OvHalfSegment* half : halves)
-      if (half->segment->selected_left || half->segment->selected_right) selected.push_back(half);
+      if (half->segment->selected()) selected.push_back(half);
     const bool parts =
         selected.size() > 2 ||
         (selected.size() == 2 && !ov_output_same_features(*selected[0], *selected[1]));

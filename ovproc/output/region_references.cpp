@@ -16,12 +16,6 @@ bool has_layer(const OvClassList& sources, int32_t layer) {
   return entry;
 }
 
-bool has_key(const OvClassList& sources, OvClassKey key) {
-  const OvClassEntry* entry = sources.first;
-  while (entry && entry->key != key) entry = entry->next;
-  return entry;
-}
-
 }  // namespace
 
 OvRegionReferences::OvRegionReferences(OvWorkArea& work) : work_(work), rule_(rule_of(work)) {}
@@ -44,7 +38,7 @@ bool OvRegionReferences::takes(OvClassKey key, const OvClassList& sources) const
   const int32_t layer = ov_key_layer(key);
   switch (rule_) {
     case Rule::sponge:
-      return layer == (has_key(sources, kTileFrameKey) ? 2 : 1);
+      return layer == (ov_classlist_holds(sources, kTileFrameKey) ? 2 : 1);
     case Rule::update:  // the second layer replaces the first
       return layer != kTileLayer && (layer != 1 || !has_layer(sources, 2));
     case Rule::tiled:

@@ -10,10 +10,6 @@
 
 namespace {
 
-bool is_selected(const OvSegmentRecord& segment) {
-  return segment.selected_left || segment.selected_right;
-}
-
 // Shapefiles have no place for a boundary with one polygon on both sides.
 bool removes_singularities(const OvParamBlock& params) {
   return params.outputs.line_shapefile || params.outputs.area_shapefile ||
@@ -31,8 +27,7 @@ void for_each_segment(OvWorkArea& work, Visit visit) {
 
 bool is_singular(const OvSegmentRecord& segment) {
   const OvArc* arc = segment.arc;
-  return is_selected(segment) && arc && arc->left_polygon &&
-         arc->left_polygon == arc->right_polygon;
+  return segment.selected() && arc && arc->left_polygon && arc->left_polygon == arc->right_polygon;
 }
 
 bool remove_singularities(OvWorkArea& work) {
@@ -125,7 +120,7 @@ int32_t ov_structure_report_polygon_pairs(OvWorkArea& work) {
   if (!request.NestingMap || !request.NestingLevelHook) return 0;
   int32_t unused = 0;
   for_each_segment(work, [&](const OvSegmentRecord& segment) {
-    if (!is_selected(segment) || !segment.arc) return;
+    if (!segment.selected() || !segment.arc) return;
     request.NestingLevelHook(work.params, kRegister,
                              segment.selected_left ? segment.arc->left_polygon : 0,
                              segment.selected_right ? segment.arc->right_polygon : 0, &unused);

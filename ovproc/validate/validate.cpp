@@ -142,7 +142,7 @@ class Phase {
     if (at_segments_.empty()) return 0;
     const auto bounds_a_face = [](const OvHalfSegment& half) {
       const OvSegmentRecord& segment = *half.segment;
-      return (segment.selected_left || segment.selected_right) && half.vertex->serial == 0;
+      return segment.selected() && half.vertex->serial == 0;
     };
     return each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
       if (const int32_t status = offer_all(at_segments_, OV_AT_FACE, &classes.right)) return status;
@@ -234,7 +234,14 @@ class Phase {
     const OvClassEntry* point = vertex.classes->first;
     while (point && !ov_key_is(work_, point->key, OvKind::point)) point = point->next;
     OvClassList around{};
-    if (point) ov_output_merge_sides(pools_, halves, around);
+    if (point) {
+      ov_output_merge_sides(pools_, halves, around);
+      // The segment that stands for a point can draw the two edges of a sharp tip together, and
+      // then no side tells of that area.
+      for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next)
+        if (ov_key_is(work_, entry->key, OvKind::area))
+          ov_classlist_insert(pools_, around, ov_key_abs(entry->key));
+    }
     const int32_t status = offer_all(at_vertices_, OV_AT_VERTEX, vertex.classes, &around);
     ov_classlist_clear(pools_, around);
     return status;

@@ -196,9 +196,7 @@ TEST(DenseBuffers, EndWellAndCoverWhatIsClearlyInside) {
         at.x += distance * random.between(-15, 15) / 10;
         at.y += distance * random.between(-15, 15) / 10;
         const double truth = deepest(at, data.layers[0].shapes) + distance;
-        // The dissolve before a planar buffer drops slivers of the input.
-        const bool may_vanish = truth > 0 && distance > 0 && planarity == kPlanar && !data.roomy;
-        if (std::abs(truth) < slack || may_vanish) continue;
+        if (std::abs(truth) < slack) continue;
         ASSERT_EQ(deepest(at, results) > -tolerance, truth > 0) << seed << ' ' << truth;
       }
   }
@@ -251,6 +249,14 @@ TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
       EXPECT_TRUE(parts == kSingle || new_areas.features.size() == 1);
     }
   }
+}
+
+TEST_F(AreaBufferTest, SliversKeepTheirPlanarBuffers) {
+  for (const double x : {0.0, 50.0})
+    add(areas, "a", Geometry::polygon,
+        {{{x, 0}, {x, 0.001}, {x + 0.009, 0.001}, {x + 0.009, 0}, {x, 0}}});
+  ASSERT_EQ(buffer(10), KN_OK);
+  EXPECT_NEAR(area_of(new_areas), 2 * kCircle, 5);
 }
 
 TEST_F(AreaBufferTest, LogsInputsWithoutABuffer) {

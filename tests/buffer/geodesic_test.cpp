@@ -127,6 +127,15 @@ TEST_F(GlobeTest, ACircleIsCutAtTheEdgeOfItsSpan) {
   EXPECT_EQ(together(new_areas).parts.size(), 1u);
 }
 
+TEST_F(GlobeTest, OneSideCoversTheInsideOfATurnBetweenShortSegments) {
+  side = KN_OPTION_SIDE_LEFT;
+  end = KN_OPTION_END_FLAT;
+  const Shape corner{Geometry::polyline, {{{0, 0}, {0.002, 0}, {0.002, 0.002}}}};
+  ASSERT_EQ(buffer(holding({corner}), 1000), KN_OK);
+  EXPECT_TRUE(covers({0.001, 0.005}));
+  EXPECT_TRUE(covers({-0.003, 0.001}));
+}
+
 TEST_F(GlobeTest, BuffersCoverWhatTheyShould) {
   const struct {
     std::vector<Shape> input;

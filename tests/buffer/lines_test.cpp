@@ -105,6 +105,30 @@ TEST_F(LineBufferTest, TheSplitTakesWhatReachesOverTheLine) {
   EXPECT_NEAR(area_of(new_areas), 400, 0.02);
 }
 
+TEST_F(LineBufferThreads, ASplitThatLeavesOnlyAPocketIsNotTaken) {
+  add_line({{{50, 50}, {52.818, 53.04}, {42.247, 47.722}, {68.05, 48.141}, {72.802, 64.786}}});
+  for (const KN_OPTION end : {kRound, kFlat})
+    for (const bool tracks : {false, true}) {
+      ASSERT_EQ(buffer(10, 0.01, {kLeft, end, kAny, kAny, tracks}), KN_OK);
+      EXPECT_TRUE(covers(70.24, 61.03) && covers(60, 50));
+    }
+}
+
+TEST_F(LineBufferThreads, TheLastAttemptCopesWithTheInsideOfAFineArc) {
+  Part arc;
+  for (int i = 0; i < 300; ++i) arc.push_back({70 * std::cos(i / 115.0), 70 * std::sin(i / 115.0)});
+  add_line({arc});
+  attempt = [](auto& run, auto& context, auto& line, auto& values, const KN_LineTry& how) {
+    if (!how.no_clean) throw KN_Status{KN_KIND_PROCESSOR, OV_CRACK_OVERFLOW};  // spares the wait
+    return KN_Buffer_Lines_Attempt(run, context, line, values, how);
+  };
+  for (const bool tracks : {false, true}) {
+    ASSERT_EQ(buffer(100, 0.01, {kLeft, kRound, kAny, kAny, tracks}), KN_OK);
+    EXPECT_TRUE(covers(0, 60) && covers(0, 10));
+    EXPECT_FALSE(covers(0, 75));
+  }
+}
+
 TEST_F(LineBufferThreads, TheHostMayBufferInAnotherPlace) {
   add_line({{{0, 0}, {100, 0}}});
   add_line({{{0, 50}, {100, 50}}, {{0, 100}, {100, 100}}});

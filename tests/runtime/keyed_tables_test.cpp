@@ -39,9 +39,9 @@ TEST(IdTable, AnswersByIdentifier) {
   EXPECT_EQ(std::tuple(a, b, word), std::tuple(4, 7, 30));
   EXPECT_EQ(thrown([&] { SkipList_Find_Id_Pair64(table, 2, a, b, word); }), 369);
 
-  EXPECT_EQ(SkipList_Seek_Id(table, 2)->word, 20);
+  EXPECT_EQ(SkipList_Find_Id(table, 2)->word, 20);
   EXPECT_EQ(table.next()->word, 30);
-  EXPECT_EQ(thrown([&] { SkipList_Seek_Id(table, 4); }), 224);
+  EXPECT_EQ(SkipList_Find_Id(table, 4), nullptr);
 }
 
 TEST(TupleMap, LeadsFromTheNewestKeyToItsNumberAndBack) {

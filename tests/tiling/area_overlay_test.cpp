@@ -157,6 +157,39 @@ TEST_P(AreaOverlayLaw, ScarceMemoryChangesOnlyTheTiling) {
   }
 }
 
+// The tiles are locked, so they clip both rings to a box on whose border these overlap.
+TEST(AreaOverlay, AClippedHoleKeepsItsHeights) {
+  Scene scene(true);
+  const auto put_sloped = [&](Class& cls, std::vector<Part> rings) {
+    for (Part& ring : rings)
+      for (memory_host::Vertex& at : ring) at.z = at.x;
+    scene.put(cls, rings);
+    cls.features.rbegin()->second.shape =
+        memory_host::write_shape({Geometry::polygon, std::move(rings), true});
+  };
+  put_sloped(scene.input, {box(70, 52, 90, 95)});
+  put_sloped(scene.overlay,
+             {box(10, 55, 85, 90), {{80, 60}, {80, 85}, {20, 85}, {20, 60}, {80, 60}}});
+  ASSERT_EQ(scene.run({.form = Form::sequential,
+                       .type = KN_OPTION_INTERSECTION,
+                       .planarity = KN_OPTION_NON_PLANAR,
+                       .start = 3,
+                       .bottom = 3}),
+            KN_OK);
+  int crossings = 0;
+  for (const auto& [id, feature] : scene.output.features) {
+    if (value_in<std::string>(feature.rows[0], "name") != "B1") continue;
+    for (const Part& ring : stored_shape(feature).parts) {
+      for (const memory_host::Vertex& at : ring) {
+        if (std::abs(at.x - 70) > 0.01 || std::abs(at.y - 60) > 0.01) continue;
+        ++crossings;
+        EXPECT_NEAR(at.z, 70, 0.01);
+      }
+    }
+  }
+  EXPECT_GT(crossings, 0);
+}
+
 TEST(AreaOverlayThreads, TracksChangeNothing) {
   Scene scene(true);
   scene.scatter(7, 12);

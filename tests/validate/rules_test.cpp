@@ -118,6 +118,10 @@ TEST(ValidateRules, OfPoints) {
        {{A, kSquare}, {P, point(5, 5)}},
        {{P, point(10, 5)}, {P, point(15, 5)}},
        {"15 P2 A1: (10 5)", "15 P3 -: (15 5)"}},
+      {rule(15, P, A),
+       {{A, {Geometry::polygon, {{{3, 0}, {2.8333, 1}, {3, 1}, {3, 0}}}}}},
+       {{P, point(3, 0)}},  // a sharp tip
+       {"15 P1 A1: (3 0)"}},
       {rule(29, P, L), {{L, kEast}, {P, point(5, 0.0005)}}, {{P, point(5, 1)}}, {"29 P2 -: (5 1)"}},
       {rule(31, P, L), {{L, kEast}, {P, point(0, 0)}}, {{P, point(5, 0)}}, {"31 P2 -: (5 0)"}},
       {rule(34, P), {{P, point(1, 1)}, {Q, point(1, 1)}}, {{P, point(1, 1)}}, {"34 P1 P2: (1 1)"}},

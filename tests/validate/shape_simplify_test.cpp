@@ -186,6 +186,16 @@ TEST_F(ShapeSimplify, LinesKeepTheirLengthAndTheirValues) {
   }
 }
 
+TEST_F(ShapeSimplify, ARankedMeanNeedsNoClass) {
+  ASSERT_EQ(KN_Context_Set_Z_AdjustmentMethod(context, KN_ADJUST_RANKED_MEAN), KN_OK);
+  Shape cross = line({{{0, 5, 2}, {10, 5, 2}}, {{5, 0, 6}, {5, 10, 6}}});
+  cross.has_z = true;
+  const auto is_crossing = [](const Vertex& at) { return std::hypot(at.x - 5, at.z - 4) < 1e-6; };
+  for (const KN_STYPE kind : {kLines, kPlanarLines})
+    EXPECT_EQ(std::ranges::count_if(vertices(simplified(cross, kind)), is_crossing),
+              kind == kLines ? 0 : 4);
+}
+
 TEST_F(ShapeSimplify, ParentageFollowsTheSegments) {
   const Words shape = write_shape(bow), parentage{2, 1, 1, 7, 2, 3, 8};  // the rising edge is 7
   for (const Simplify simplify : {KN_Shape_Simplify, KN_Shape_ColorMap_Simplify})

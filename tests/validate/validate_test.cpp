@@ -133,6 +133,21 @@ TEST(Validate, WithTheHostsFlagOnlyTheGroundCounts) {
   EXPECT_EQ(scene.errors(), (Texts{"4 A1 -: area 100", "4 A2 -: area 300", "26 L1 -: length 12"}));
 }
 
+// With so small a tolerance the integration works on a finer grid than the host's.
+TEST(Validate, ComparingTheGroundLeavesTheGridAlone) {
+  Scene scene;
+  scene.host.params.xy_tolerance = 0.0002;
+  scene[kAreaErrors].compares_by_ground = true;
+  scene.add(A, box(0, 0, 10, 10));
+  scene.add(L, line({{0, 50}, {10, 50}}));
+  const std::vector rules{rule(4, A, B), rule(26, L, M)};
+  ASSERT_EQ(scene.validate(rules), KN_OK);
+  scene.move(A, 1, box(0, 0, 20, 10));
+  scene.add(A, box(30, 30, 35, 35));
+  EXPECT_EQ(scene.validate(rules), KN_OK);
+  EXPECT_EQ(scene.errors(), (Texts{"4 A1 -: area 200", "4 A2 -: area 25", "26 L1 -: length 10"}));
+}
+
 TEST(Validate, WithoutRulesIntegratesAndDeletesErrors) {
   Scene scene;
   scene.add(L, line({{0, 0}, {10, 0}}));

@@ -27,7 +27,7 @@ struct Report {
   FILE* streams[2];
 
   explicit Report(const KN_TileTree& tree, bool to_engine_log = true)
-      : streams{tree.log, to_engine_log && KN_Log_Enabled() ? KN_Log_Stream() : nullptr} {}
+      : streams{tree.log, to_engine_log ? KN_Log_Stream_If_Enabled() : nullptr} {}
 
   template <class... Values>
   void print(const char* format, Values... values) const {

@@ -21,7 +21,9 @@ KN_VertexMethods methods_of(const KN_ContextSettings& settings) {
   const auto method = [](int32_t set) {
     return set == KN_ADJUST_DEFAULT ? KN_ADJUST_MAXIMUM : set;
   };
-  return {method(settings.z_method), method(settings.m_method), method(settings.point_id_method)};
+  // A single shape belongs to no class, so its vertices are all of one rank.
+  const int32_t z = settings.z_method <= KN_ADJUST_RANKED_MEAN ? KN_ADJUST_MEAN : settings.z_method;
+  return {method(z), method(settings.m_method), method(settings.point_id_method)};
 }
 
 // The type of polygons that have the values of a type of lines. That of polygons stays.
