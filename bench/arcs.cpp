@@ -121,9 +121,12 @@ void fill(Class& parcels, Class& lines, Class& labels, const Size& size, bool wi
 double run(const Operation& operation, const Size& size) {
   const double reach = kParcelSize * size.columns;
   MemoryHost host({-reach, -reach, reach, reach});
-  Class* const classes[] = {&host.add_class("parcels", 2),   &host.add_class("lines", 3),
-                            &host.add_class("labels", 5),    &host.add_class("new areas", 1),
-                            &host.add_class("new lines", 3), &host.add_class("new points", 5)};
+  Class* const classes[] = {&host.add_class("parcels", KN_CLASS_POLYGONS),
+                            &host.add_class("lines", KN_CLASS_LINES),
+                            &host.add_class("labels", KN_CLASS_POINTS),
+                            &host.add_class("new areas", KN_CLASS_AREAS),
+                            &host.add_class("new lines", KN_CLASS_LINES),
+                            &host.add_class("new points", KN_CLASS_POINTS)};
   fill(*classes[0], *classes[1], *classes[2], size, operation.needs_borders);
 
   void* context = nullptr;

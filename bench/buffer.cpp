@@ -103,10 +103,10 @@ void run(benchmark::State& state, const Case& c, double* seconds_before) {
   const bool of_points = shapes[0].geometry == Geometry::point;
   Session session;
   Class& input = session.host.add_class("input", of_points ? 5 : 1);
-  Class& output = session.host.add_class("output", 1);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   for (const Shape& shape : shapes) input.add(shape);
   KN_Class *from = session.open(input), *to = session.open(output);
-  if (c.on_tracks) KN_Set_ParallelProcessingFactor(from->graph->context, 100);
+  if (c.on_tracks) KN_Set_ParallelProcessingFactor(from->graph->context, KN_ALL_PROCESSORS);
 
   constexpr KN_OPTION kAny = KN_OPTION_DEFAULT, kParts = KN_OPTION_PARTS_SINGLE;
   const double height = KN_Buffer_Get_ChordHeight(kDistance, kCirclePoints);

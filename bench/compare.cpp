@@ -31,9 +31,10 @@ using Operation = std::function<KN_Status(KN_Class* first, KN_Class* second, KN_
 Result by_engine(Geometry geometry, const Layer& first, const Layer& second,
                  const Operation& operation) {
   Session session;
-  Class& input = session.host.add_class("first", geometry == Geometry::polygon ? 1 : 3);
-  Class& other = session.host.add_class("second", 1);
-  Class& output = session.host.add_class("output", 1);
+  Class& input = session.host.add_class(
+      "first", geometry == Geometry::polygon ? KN_CLASS_AREAS : KN_CLASS_LINES);
+  Class& other = session.host.add_class("second", KN_CLASS_AREAS);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   for (const Ring& path : first) input.add({geometry, {path}});
   for (const Ring& ring : second) other.add({Geometry::polygon, {ring}});
   KN_Class *a = session.open(input), *b = session.open(other), *to = session.open(output);

@@ -42,10 +42,10 @@ double seconds(const Size& size, bool with_regions, Operation operation) {
     cls.add({memory_host::Geometry::polygon, {ring}},
             {{{"number", cls.last_id}, {"owner", "Doe"}}});
   };
-  memory_host::Class& parcels = host.add_class("parcels", 2);
+  memory_host::Class& parcels = host.add_class("parcels", KN_CLASS_POLYGONS);
   for (const Ring& ring : layer) add(parcels, ring);
   if (with_regions) {
-    memory_host::Class& regions = host.add_class("estates", 1);
+    memory_host::Class& regions = host.add_class("estates", KN_CLASS_AREAS);
     for (std::size_t first = 0; first < layer.size(); first += kRegionStep) {
       const bool ends_row = (first + kRegionStep) % size.columns == 0;
       add(regions, row_of(layer, first, kRegionStep + !ends_row));

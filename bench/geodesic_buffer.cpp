@@ -67,7 +67,7 @@ Measured measure(Shapes shapes, bool geodesic) {
               kLatitude + at.y / kMetresPerDegree};
   }
   Class& input = session.host.add_class("input", of_points ? 5 : 3);
-  Class& output = session.host.add_class("output", 1);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   for (const Shape& shape : shapes) input.add(shape);
   KN_Class *from = session.open(input), *to = session.open(output);
 

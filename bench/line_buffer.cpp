@@ -104,11 +104,11 @@ std::pair<double, double> yardstick(const Case& c, std::span<const Shape> shapes
 void run(benchmark::State& state, const Case& c, double* seconds_before) {
   const Shapes shapes = c.make(static_cast<int>(state.range(0)));
   Session session;
-  Class& input = session.host.add_class("input", 3);
-  Class& output = session.host.add_class("output", 1);
+  Class& input = session.host.add_class("input", KN_CLASS_LINES);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   for (const Shape& shape : shapes) input.add(shape);
   KN_Class *const from = session.open(input), *const to = session.open(output);
-  if (c.on_tracks) KN_Set_ParallelProcessingFactor(from->graph->context, 100);
+  if (c.on_tracks) KN_Set_ParallelProcessingFactor(from->graph->context, KN_ALL_PROCESSORS);
 
   const double height = KN_Buffer_Get_ChordHeight(kDistance, kCirclePoints);
   const double start = processor_seconds();

@@ -102,9 +102,9 @@ struct Cost {
 Areas intersect(const Layer& first, const Layer& second, const Operation& operation, Cost& cost) {
   const double reach = kParcelSize * (kSizes[3].columns + kSizes[3].rows);
   MemoryHost host({-reach, -reach, reach, reach});
-  Class& input = host.add_class("first", 1);
-  Class& overlay = host.add_class("second", 1);
-  Class& output = host.add_class("output", 1);
+  Class& input = host.add_class("first", KN_CLASS_AREAS);
+  Class& overlay = host.add_class("second", KN_CLASS_AREAS);
+  Class& output = host.add_class("output", KN_CLASS_AREAS);
   fill(input, first);
   fill(overlay, second);
 

@@ -24,8 +24,8 @@ void dissolve(benchmark::State& state) {
   static double whole_seconds, whole_megabytes;
   const bool tiled = state.range(0), thinned = state.range(1);
   Session session;
-  memory_host::Class& parcels = session.host.add_class("parcels", 1);
-  memory_host::Class& output = session.host.add_class("output", 1);
+  memory_host::Class& parcels = session.host.add_class("parcels", KN_CLASS_AREAS);
+  memory_host::Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   Layer layer;
   std::mt19937 random(1);
   for (const Ring& ring : make_layer(kSizes[state.range(2)], false))

@@ -52,7 +52,7 @@ void fill(Class& input, Class& parcels, bool lines, const Size& size) {
 Figures measure(bool lines, const Size& size, int tracks, int32_t level) {
   Session session;
   Class& input = session.host.add_class("input", lines ? 3 : 5);
-  Class& parcels = session.host.add_class("parcels", 1);
+  Class& parcels = session.host.add_class("parcels", KN_CLASS_AREAS);
   Class& output = session.host.add_class("output", lines ? 3 : 5);
   fill(input, parcels, lines, size);
   double features = 0;

@@ -17,7 +17,7 @@ constexpr int32_t kFaultEvery = 100, kIdleClasses = 10, kIdleRuleCount = 500;
 void validate(benchmark::State& state) {
   static double integration_seconds;
   Session session;
-  memory_host::Class& parcels = session.host.add_class("parcels", 1);
+  memory_host::Class& parcels = session.host.add_class("parcels", KN_CLASS_AREAS);
   for (Ring& ring : make_layer(kSizes[state.range(1)], false)) {
     if (parcels.last_id % kFaultEvery == kFaultEvery / 2)
       for (Vertex& at : ring) at.x += kParcelSize / 10;

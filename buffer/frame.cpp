@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr int32_t kAreaClass = 1;  // a type of classes
 constexpr double kMarginTolerances = 150;
 constexpr double kNarrowTolerances = 4;  // the mean width of a ring
 constexpr double kEarthAxis = 6378137, kEarthFlattening = 0.003352813;
@@ -179,7 +178,7 @@ std::optional<OvGlobe> KN_Buffer_Choose_Globe(const std::optional<KN_BufferEllip
 }
 
 KN_Class KN_Buffer_As_Areas(KN_Class cls) {
-  cls.name.type = kAreaClass;
+  cls.name.type = KN_CLASS_AREAS;
   return cls;
 }
 

@@ -21,9 +21,9 @@ double chord_height(double distance) {
 KN_Status in_plane(Layer& input, Layer& output, double distance) {
   const double chord = chord_height(distance);
   switch (input.data.name.type) {
-    case kPoints:
+    case KN_CLASS_POINTS:
       return KN_Buffer_Points(nullptr, input, output, distance, chord, kUsual, kUsual, kUsual);
-    case kLines:
+    case KN_CLASS_LINES:
       return KN_Buffer_Lines(nullptr, input, output, distance, chord, kUsual, kUsual, kUsual,
                              kUsual, kUsual);
     default:
@@ -38,10 +38,10 @@ KN_Status on_earth(Layer& input, Layer& output, double metres) {
   const double chord = chord_height(metres);
   const double axis = 6378137, flattening = 1 / 298.257223563, meridian = 0;
   switch (input.data.name.type) {
-    case kPoints:
+    case KN_CLASS_POINTS:
       return KN_Buffer_Points_Geodesic(&kGlobe, input, output, metres, chord, axis, flattening,
                                        meridian, kUsual, kUsual, kUsual);
-    case kLines:
+    case KN_CLASS_LINES:
       return KN_Buffer_Lines_Geodesic(&kGlobe, input, output, metres, chord, axis, flattening,
                                       meridian, kUsual, kUsual, kUsual, kUsual, kUsual);
     default:
@@ -57,7 +57,7 @@ void buffer(const Arguments& given) {
     throw std::runtime_error(given[2] + " is not \"geodesic\"");
   Scene scene;
   Layer& input = scene.read("input", given[0]);
-  Layer& output = scene.add("output", kAreas);
+  Layer& output = scene.add("output", KN_CLASS_AREAS);
   scene.open(grid_for(geodesic ? kGlobe : scene.extent(2 * std::abs(distance))));
   check(geodesic ? on_earth(input, output, distance) : in_plane(input, output, distance));
   print(output);

@@ -9,7 +9,7 @@ namespace {
 void dissolve(const Arguments& given) {
   Scene scene;
   Layer& input = scene.read("input", given[0]);
-  Layer& output = scene.add("output", kAreas);
+  Layer& output = scene.add("output", KN_CLASS_AREAS);
   scene.open();
   check(KN_Areas_Dissolve_Into_Feature(nullptr, input, output));
   print(output, {"input"});

@@ -42,7 +42,7 @@ void print_parcels(void* context, KN_Class* parcels, const KN_Mbr& window) {
 
 void run() {
   MemoryHost host({0, 0, 100, 100});
-  const KN_ClassName parcels_name = host.add_class("parcels", 1).name;
+  const KN_ClassName parcels_name = host.add_class("parcels", KN_CLASS_AREAS).name;
 
   void* context = nullptr;
   check(host.open_context(&context));

@@ -5,7 +5,7 @@
 // the engine expects of it.
 //
 //   MemoryHost host({0, 0, 100, 100});
-//   Class& parcels = host.add_class("parcels", 1);
+//   Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
 //   parcels.add({Geometry::polygon, {{{0, 0}, {0, 1}, {1, 1}, {0, 0}}}});
 //   void* context = nullptr;
 //   host.open_context(&context);
@@ -82,8 +82,7 @@ class MemoryHost {
   explicit MemoryHost(const KN_Mbr& extent);
   MemoryHost(const MemoryHost&) = delete;
 
-  // `type` is the class-type code: 1 for areas, 3 for lines, 5 for points; 10, 11 and 12 for
-  // their errors.
+  // `type` is a KN_CLASS_TYPE.
   Class& add_class(const std::string& name, int32_t type, bool has_z = false, bool has_m = false);
 
   // Opens a context that calls this host. The plain forms have no user pointer: only one host at a

@@ -26,9 +26,9 @@ void overlay(const Arguments& given) {
   scene.open(params);
 
   const KN_OPTION usual = KN_OPTION_DEFAULT;
-  if (kind == kAreas)
+  if (kind == KN_CLASS_AREAS)
     check(KN_Areas_Overlay_With_Areas(nullptr, input, polygons, output, type, usual, usual, usual));
-  else if (kind == kLines)
+  else if (kind == KN_CLASS_LINES)
     check(KN_Lines_Overlay_With_Areas(nullptr, input, polygons, output, type, usual, usual));
   else
     check(KN_Points_Overlay_With_Areas(nullptr, input, polygons, output, type, usual, usual));

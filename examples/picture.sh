@@ -33,6 +33,7 @@ echo '<rect width="340" height="94" fill="white"/>'
 } | panel 130 'buffer: the land beside three roads'
 {
   "$run" example dissolve | paths "$solid" '#cdbfe6'
-  paths "$dashed" <"$here/data/fields.txt"
+  paths 'stroke="white" stroke-width=".4"' <"$here/data/fields.txt"
+  "$run" example dissolve | paths "$solid"
 } | panel 245 'dissolve: three fields as one'
 echo '</svg>'

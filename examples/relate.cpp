@@ -19,14 +19,14 @@ void relate(const Arguments& given) {
                                                {"equals", KN_OPTION_RELATE_EQUALS}});
   Scene scene;
   Layer& input = scene.read("input", given[0]);
-  if (scene.read("polygons", given[2]).data.name.type != kAreas)
+  if (scene.read("polygons", given[2]).data.name.type != KN_CLASS_AREAS)
     check({KN_KIND_ENGINE, KN_STATUS_NOT_AREAS});
   scene.open();
 
   const int32_t kind = input.data.name.type;
-  const auto with_areas = kind == kAreas   ? KN_Graph_Area_Relate_Area
-                          : kind == kLines ? KN_Graph_Line_Relate_Area
-                                           : KN_Graph_Point_Relate_Area;
+  const auto with_areas = kind == KN_CLASS_AREAS   ? KN_Graph_Area_Relate_Area
+                          : kind == KN_CLASS_LINES ? KN_Graph_Line_Relate_Area
+                                                   : KN_Graph_Point_Relate_Area;
   check(with_areas(input, nullptr, relation));
 
   // The engine looks for partners in the whole graph, among the input's own polygons too.

@@ -34,8 +34,8 @@ constexpr Reason kReasons[] = {
 };
 
 int32_t class_type(const Shape& shape) {
-  if (shape.geometry == Geometry::polygon) return kAreas;
-  return shape.geometry == Geometry::polyline ? kLines : kPoints;
+  if (shape.geometry == Geometry::polygon) return KN_CLASS_AREAS;
+  return shape.geometry == Geometry::polyline ? KN_CLASS_LINES : KN_CLASS_POINTS;
 }
 
 std::string source_lines(const Feature& feature, const std::string& layer) {

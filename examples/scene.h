@@ -15,10 +15,6 @@ namespace example {
 
 using namespace memory_host;
 
-// Class-type codes.
-constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;
-constexpr int32_t kAreaErrors = 10, kLineErrors = 11, kPointErrors = 12;
-
 // Throws a failure in words.
 void check(KN_Status status);
 

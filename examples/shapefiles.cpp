@@ -24,7 +24,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   request.LayerCount = 2;
-  request.LayerType[0] = request.LayerType[1] = 3;  // areas
+  request.LayerType[0] = request.LayerType[1] = KN_LAYER_AREAS;
   request.Weight[0] = request.Weight[1] = 1;
   request.Rank[0] = request.Rank[1] = request.PointPreference = 1;
   request.OperationCode = OV_OP_OVERLAY;

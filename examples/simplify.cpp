@@ -29,8 +29,8 @@ const char* in_words(KN_SVALID_STATUS verdict) {
 void simplify(const Arguments& given) {
   Scene scene;
   const Class& shapes = scene.read("shapes", given[0]).data;
-  if (shapes.name.type == kPoints) check({KN_KIND_ENGINE, KN_STATUS_NOT_LINES});
-  const KN_STYPE kind = shapes.name.type == kAreas ? KN_STYPE_AREAS : KN_STYPE_PLANAR_LINES;
+  if (shapes.name.type == KN_CLASS_POINTS) check({KN_KIND_ENGINE, KN_STATUS_NOT_LINES});
+  const KN_STYPE kind = shapes.name.type == KN_CLASS_AREAS ? KN_STYPE_AREAS : KN_STYPE_PLANAR_LINES;
 
   // A context needs no callbacks for this, only a grid.
   const KN_GraphParams grid = grid_for(scene.extent());

@@ -32,8 +32,9 @@ void intersect(const Arguments& given) {
   const double side = number(given[0]);
   if (side < 1 || side > 2000) throw std::runtime_error("the side is from 1 to 2000");
   Scene scene;
-  Layer &parcels = scene.add("parcels", kAreas), &zones = scene.add("zones", kAreas);
-  Layer& output = scene.add("output", kAreas);
+  Layer &parcels = scene.add("parcels", KN_CLASS_AREAS),
+        &zones = scene.add("zones", KN_CLASS_AREAS);
+  Layer& output = scene.add("output", KN_CLASS_AREAS);
   fill_with_squares(parcels, static_cast<int>(side), 0);
   fill_with_squares(zones, static_cast<int>(side), 0.375);
   scene.open();

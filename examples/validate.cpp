@@ -23,13 +23,13 @@ void print_errors(const Layer& layer, const char* rule) {
 
 void validate(const Arguments& given) {
   Scene scene;
-  if (scene.read("polygons", given[0]).data.name.type != kAreas)
+  if (scene.read("polygons", given[0]).data.name.type != KN_CLASS_AREAS)
     check({KN_KIND_ENGINE, KN_STATUS_NOT_AREAS});
-  if (scene.read("lines", given[1]).data.name.type != kLines)
+  if (scene.read("lines", given[1]).data.name.type != KN_CLASS_LINES)
     check({KN_KIND_ENGINE, KN_STATUS_NOT_LINES});
-  Layer& overlaps = scene.add("area errors", kAreaErrors);
-  scene.add("line errors", kLineErrors);
-  Layer& loose_ends = scene.add("point errors", kPointErrors);
+  Layer& overlaps = scene.add("area errors", KN_CLASS_AREA_ERRORS);
+  scene.add("line errors", KN_CLASS_LINE_ERRORS);
+  Layer& loose_ends = scene.add("point errors", KN_CLASS_POINT_ERRORS);
   scene.open(grid_for(scene.extent(1)));
 
   // Rules name classes by their places in the graph.

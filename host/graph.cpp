@@ -212,21 +212,21 @@ KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
   if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
   if (!kind) return engine_status(KN_STATUS_NULL_ITEM);
   switch (cls->name.type) {
-    case 1:
-    case 2:
+    case KN_CLASS_AREAS:
+    case KN_CLASS_POLYGONS:
       *kind = KN_FTYPE_AREA;
       return KN_OK;
-    case 3:
-    case 4:
+    case KN_CLASS_LINES:
+    case KN_CLASS_ARCS:
       *kind = KN_FTYPE_LINE;
       return KN_OK;
-    case 5:
-    case 6:
+    case KN_CLASS_POINTS:
+    case KN_CLASS_NODES:
       *kind = KN_FTYPE_POINT;
       return KN_OK;
-    case 10:
-    case 11:
-    case 12:
+    case KN_CLASS_AREA_ERRORS:
+    case KN_CLASS_LINE_ERRORS:
+    case KN_CLASS_POINT_ERRORS:
       *kind = static_cast<KN_FTYPE>(cls->name.type);
       return KN_OK;
     default:

@@ -82,7 +82,8 @@ int32_t KN_Service_Record_Identity(void* image, int32_t record, int32_t kind, in
   const KN_ClassName* name = class_entry(image, *entry);
   if (!name) return OV_NO_SUCH_FEATURE;
   *fid = entry->id;
-  *class_number = kind == KN_FTYPE_AREA && name->type == 2 ? 0 : entry->class_number;
+  *class_number =
+      kind == KN_FTYPE_AREA && name->type == KN_CLASS_POLYGONS ? 0 : entry->class_number;
   *class_name = name;
   *class_type = name->type;
   return 0;
@@ -132,11 +133,6 @@ int32_t KN_Service_Get_Rule_Switch(void* context) {
 int32_t KN_Service_Store_Coord_Model(void* context, const OvCoordConversion* model) {
   context_of(context).model = *model;
   return 0;
-}
-
-void KN_Service_Load_Coord_Model(void* context, OvWorkArea* work) {
-  const OvCoordConversion& model = context_of(context).model;
-  if (model.xy.scale != -1) work->frame.mapping = model;
 }
 
 void KN_Service_Save_WorkArea(void* context, OvWorkArea* work) {

@@ -42,7 +42,6 @@ int32_t KN_Service_Graph_Precision(void* image, double* xy_scale, double* false_
 
 // The mapping to the grid, from one run to the next.
 int32_t KN_Service_Store_Coord_Model(void* context, const OvCoordConversion* model);
-void KN_Service_Load_Coord_Model(void* context, OvWorkArea* work);
 void KN_Service_Save_WorkArea(void* context, OvWorkArea* work);
 void KN_Service_Load_WorkArea_Defaults(void* context, OvWorkArea* work);
 

@@ -8,12 +8,12 @@
 
 // What the type of a class means to a coverage.
 enum class KN_CoverageRole : int32_t {
-  regions = 1,
-  polygons = 2,
-  routes = 3,
-  arcs = 4,
-  labels = 5,
-  nodes = 6,
+  regions = KN_CLASS_AREAS,
+  polygons = KN_CLASS_POLYGONS,
+  routes = KN_CLASS_LINES,
+  arcs = KN_CLASS_ARCS,
+  labels = KN_CLASS_POINTS,
+  nodes = KN_CLASS_NODES,
 };
 
 inline KN_CoverageRole KN_Coverage_Role(const KN_ClassName& cls) {

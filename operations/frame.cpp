@@ -14,7 +14,6 @@
 namespace {
 
 constexpr int32_t kFirstSlot = 1;
-constexpr int32_t kSplitLines = 4;  // a type of classes: cut where they meet anything
 
 // A nested call must not free the classes that the running operation works on. Work on one feature
 // marks no context, but holds a slot.
@@ -190,7 +189,7 @@ bool KN_Load_Graph(KN_ClassImage& image, KN_Graph& graph, const KN_SearchArea& a
   KN_GraphClass cls(graph);
   for (int32_t number = 1; number <= classes; ++number) {
     cls.open(number);
-    splits |= cls->name.type == kSplitLines;
+    splits |= cls->name.type == KN_CLASS_ARCS;
     KN_FeatureClass description = KN_Class_Describe(*cls, number);
     if (description.kind > last_kind) continue;
     if (parts == KN_GraphParts::lines_and_outlines) description.kind = KN_FTYPE_LINE;

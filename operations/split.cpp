@@ -13,10 +13,8 @@
 
 namespace {
 
-constexpr int32_t kPolygons = 2, kSplittingLines = 3, kLabels = 5;  // types of classes
-
 void require_split_classes(const KN_Class& polygons, const KN_Class& lines) {
-  if (polygons.name.type != kPolygons) throw KN_STATUS_NOT_POLYGONS;
+  if (polygons.name.type != KN_CLASS_POLYGONS) throw KN_STATUS_NOT_POLYGONS;
   KN_Require_Splitting_Lines(lines);
 }
 
@@ -36,7 +34,7 @@ void split_with_lines(const KN_Mbr* area, KN_Class& polygons, KN_Class& lines, K
   KN_Context& context = *polygons.graph->context;
   const KN_OperationSlot slot(context);
   require_split_classes(polygons, lines);
-  if (labels && labels->name.type != kLabels) throw KN_STATUS_NOT_LABELS;
+  if (labels && labels->name.type != KN_CLASS_POINTS) throw KN_STATUS_NOT_LABELS;
 
   const auto image = KN_New_Image(context), line_image = KN_New_Image(context);
   const KN_FeatureClass polygon_description = KN_Class_Describe(polygons);
@@ -65,7 +63,7 @@ void split_with_lines(const KN_Mbr* area, KN_Class& polygons, KN_Class& lines, K
 }  // namespace
 
 void KN_Require_Splitting_Lines(const KN_Class& lines) {
-  if (lines.name.type != kSplittingLines) throw KN_STATUS_NOT_SPLITTING_LINES;
+  if (lines.name.type != KN_CLASS_LINES) throw KN_STATUS_NOT_SPLITTING_LINES;
 }
 
 KN_Mbr KN_Reach_Of(const KN_Feature& feature, const KN_Graph& graph) {

@@ -85,7 +85,7 @@ class Subdivider {
       const KN_Mbr cell = piece.grid.cell(number);
       const double margin =
           std::min(kWidestMargin * (cell.xmax - cell.xmin), kMarginInTolerances * tolerance_);
-      knfeaturecache_Finish_With_Mode(stored_, KN_Mbr_Widened(cell, margin));
+      knfeaturecache_Finish_With_Mode(stored_, {cell, margin});
       run(knfeaturecache_Get_Area_Feature(stored_, piece.number), piece.grid, number, number);
     }
   }

@@ -11,7 +11,6 @@
 namespace {
 
 constexpr int32_t kFirstFeatureRecord = 2;  // behind the table's header
-constexpr int32_t kMostSegments = 3'000'000, kMostLoadedSegments = 1'000'000;
 
 KN_ChannelCache& slot_of(const KN_Context& context, int32_t slot) {
   if (slot < 1 || slot > std::ssize(context.channels.slots)) throw KN_STATUS_NO_SUCH_SLOT;
@@ -145,13 +144,9 @@ void knfeaturecache_Finish(knfeaturecache& cache, bool keeps_parentage) {
   cache.weeding.reset();
   cache.next_record = kFirstFeatureRecord;
   cache.at_end = false;
-
-  int32_t limit = cache.has_parentage && keeps_parentage ? kMostLoadedSegments : kMostSegments;
-  if (cache.has_z || cache.has_m) limit /= 2;
-  cache.segment_limit = std::max(limit, kMostLoadedSegments);
 }
 
-void knfeaturecache_Finish_With_Mode(knfeaturecache& cache, const KN_Mbr& clip) {
+void knfeaturecache_Finish_With_Mode(knfeaturecache& cache, const KN_ClipWindow& clip) {
   knfeaturecache_Finish(cache);
   cache.reader->memory_cache = nullptr;
   if (cache.description.kind == KN_FTYPE_AREA) cache.reader->clip = clip;

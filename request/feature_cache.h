@@ -32,13 +32,10 @@ struct knfeaturecache {
   int64_t largest_id = 0;
   bool has_parentage = false, has_point_ids = false;
 
-  KN_FidAliasMap aliases;  // for the operation: which features those of the cache come from
-
   // Set by a finish.
   KN_BlockPtr<KN_ResultWriter> reader;  // owns the feature that was read last
   bool keeps_parentage = true;
   std::optional<OvWeeding> weeding;  // of lines as they are read, with its counts
-  int32_t segment_limit = 0;         // a feature with more is too large for the host
   int32_t next_record = 0;
   bool at_end = true;
 
@@ -75,10 +72,10 @@ bool knfeaturecache_Get_Feature_Values(knfeaturecache& cache, const KN_Feature& 
 // Makes the cache readable from its first feature. May be repeated, also after further adds.
 void knfeaturecache_Finish(knfeaturecache& cache, bool keeps_parentage = true);
 
-// The same with parentage, and until the next finish areas come back clipped to the rectangle
+// The same with parentage, and until the next finish areas come back clipped to the window
 // (polygon_clip.h), without parts when nothing is left. Reading one with point identifiers throws
 // KN_STATUS 366.
-void knfeaturecache_Finish_With_Mode(knfeaturecache& cache, const KN_Mbr& clip);
+void knfeaturecache_Finish_With_Mode(knfeaturecache& cache, const KN_ClipWindow& clip);
 
 // The same without parentage, and until the next finish lines come back weeded, but for the parts
 // that have Z, M, identifiers or parentage.

@@ -22,7 +22,6 @@ void install_services(OverlayControlData& c) {
   c.RecordRankHook = KN_Service_Record_Rank;
   c.GraphPrecisionHook = KN_Service_Graph_Precision;
   c.StoreCoordModelHook = KN_Service_Store_Coord_Model;
-  c.LoadCoordModelHook = KN_Service_Load_Coord_Model;
   c.StoreBaselineHook = KN_EngineState_Store_Memory_Baseline;
   c.AddRunStatsHook = KN_Service_Add_Run_Stats;
   c.LoadBaselineHook = KN_EngineState_Load_Memory_Baseline;
@@ -34,7 +33,6 @@ void install_services(OverlayControlData& c) {
   c.NestingLevelHook = KN_Service_Nesting_Level;
   c.ListStorageHook = KN_Service_List_Storage;
   c.FindPointHook = KN_Service_Find_Point;
-  c.PointIdHook = KN_Service_Point_Id;
   c.IdToXYHook = KN_Service_Id_To_XY;
 }
 

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "host/mbr.h"
 #include "request/shape_builder.h"
 
 namespace {
@@ -99,9 +100,14 @@ Vertex vertex_at(const KN_Mbr& box, const Vertex& a, const Vertex& b, const Cros
 
 class RingClipper {
  public:
-  RingClipper(const KN_RingView& ring, const KN_Mbr& box, KN_Assembly& clipped)
-      : ring_(ring), box_(box), clipped_(clipped), start_(clipped.points()) {
-    if (!ring.parentage.empty()) kept_as_.assign(ring.vertices, kNotKept);
+  RingClipper(const KN_RingView& ring, const KN_ClipWindow& window, KN_Assembly& clipped)
+      : ring_(ring),
+        box_(KN_Mbr_Widened(window.wanted, window.margin)),
+        fence_(KN_Mbr_Widened(window.wanted, window.margin / 2)),
+        is_fenced_(window.margin > 0 && (ring.z || ring.m)),
+        clipped_(clipped),
+        start_(clipped.points()) {
+    if (!ring.parentage.empty()) kept_as_.resize(ring.vertices);
   }
 
   void clip() {
@@ -113,7 +119,10 @@ class RingClipper {
   }
 
  private:
-  static constexpr int32_t kNotKept = 0;
+  // What is left of a segment: the vertex, from 1, at which it starts, and its segments.
+  struct Kept {
+    int32_t first = 0, segments = 0;
+  };
 
   KN_CoordPair place(int64_t i) const { return load<KN_CoordPair>(ring_.xy + 4 * i); }
 
@@ -122,15 +131,14 @@ class RingClipper {
             ring_.m ? load<double>(ring_.m + 2 * i) : OV_NO_VALUE};
   }
 
-  // False for a vertex at the place of the one before.
-  bool append(const Vertex& at) {
+  // Passes over a vertex at the place of the one before.
+  void append(const Vertex& at) {
     const int32_t count = clipped_.points();
     if (count > start_ && clipped_.xy[count - 1].x == at.x && clipped_.xy[count - 1].y == at.y)
-      return false;
+      return;
     clipped_.xy.append({at.x, at.y}, nullptr);
     if (ring_.z) clipped_.z.resize(count, nullptr, OV_NO_VALUE), clipped_.z.append(at.z, nullptr);
     if (ring_.m) clipped_.m.resize(count, nullptr, OV_NO_VALUE), clipped_.m.append(at.m, nullptr);
-    return true;
   }
 
   void take_back() {
@@ -161,10 +169,19 @@ class RingClipper {
         append_corners();
     }
     append(vertex_at(box_, a, b, passage.entry));
-    if (append(vertex_at(box_, a, b, passage.exit)) && !kept_as_.empty())
-      kept_as_[segment] = clipped_.points() - 1;
+    const int32_t first = clipped_.points();
+    if (is_fenced_) append_fence_crossings(a, b);
+    append(vertex_at(box_, a, b, passage.exit));
+    if (!kept_as_.empty()) kept_as_[segment] = {first, clipped_.points() - first};
     left_at_ = turn_ = passage.exit.side;
     if (to != kInside) turn_to(to, a, b);
+  }
+
+  void append_fence_crossings(const Vertex& a, const Vertex& b) {
+    Passage passage;
+    if (!KN_Clip_Segment_Rect(fence_, a, b, passage)) return;
+    for (const Crossing& crossing : {passage.entry, passage.exit})
+      if (crossing.side != kInside) append(vertex_at(fence_, a, b, crossing));
   }
 
   // A segment takes the shorter way round. Between opposite corners that is the way on which it
@@ -201,12 +218,13 @@ class RingClipper {
       const int64_t begin = int64_t{first} - ring_.first_vertex;
       const int64_t end = std::min<int64_t>(begin + segments, ring_.vertices);
       for (int64_t i = std::max<int64_t>(begin, 0); i < end; ++i) {
-        if (kept_as_[i] == kNotKept) continue;
+        const Kept piece = kept_as_[i];
+        if (piece.segments == 0) continue;
         if (!kept.empty() && kept.back().source == source &&
-            kept.back().first + kept.back().segments == kept_as_[i])
-          ++kept.back().segments;
+            kept.back().first + kept.back().segments == piece.first)
+          kept.back().segments += piece.segments;
         else
-          kept.push_back({kept_as_[i], 1, source});
+          kept.push_back({piece.first, piece.segments, source});
       }
     }
     std::ranges::stable_sort(kept, {}, &KN_ParentageTuple::first);
@@ -214,7 +232,8 @@ class RingClipper {
   }
 
   const KN_RingView& ring_;
-  const KN_Mbr& box_;
+  const KN_Mbr box_, fence_;  // the fence runs halfway through the margin
+  const bool is_fenced_;
   KN_Assembly& clipped_;
   const int32_t start_;  // of the new part
 
@@ -222,8 +241,7 @@ class RingClipper {
   // entered.
   int64_t turn_ = 0, left_at_ = 0, before_entry_ = 0;
 
-  // For each segment, the vertex from 1 at which its kept piece starts. Empty without parentage.
-  std::vector<int32_t> kept_as_;
+  std::vector<Kept> kept_as_;  // for each segment; empty without parentage
 };
 
 // Takes the tuples that start up to a vertex off those that are left.
@@ -238,11 +256,12 @@ std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple
 
 }  // namespace
 
-void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_Mbr& rectangle, KN_Assembly& clipped) {
-  if (ring.vertices > 0) RingClipper(ring, rectangle, clipped).clip();
+void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
+                          KN_Assembly& clipped) {
+  if (ring.vertices > 0) RingClipper(ring, window, clipped).clip();
 }
 
-KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_Mbr& rectangle) {
+KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_ClipWindow& window) {
   const int32_t* shape = area.shape;
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
   if (layout.kind != KN_SHAPE_POLYGON) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_SHAPE_TYPE};
@@ -263,7 +282,7 @@ KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_Mbr& rectangle)
                           .m = layout.has_m ? shape + layout.m + int64_t{2} * begin : nullptr,
                           .parentage = take_tuples(tuples, end),
                           .first_vertex = begin + 1},
-                         rectangle, assembly_);
+                         window, assembly_);
   }
 
   KN_Feature clipped = area;

@@ -5,10 +5,12 @@
 //
 // A clipped ring covers exactly what the ring covers of the rectangle, in the same direction. Where
 // the ring is outside, it runs along the rectangle's border instead, so it may run there twice or
-// on top of another ring: the result is input for a run, not for the host. Clip to a rectangle
-// somewhat wider than the one that matters.
+// on top of another ring: the result is input for a run, not for the host. So the rectangle is a
+// window with its margin, and the run is to keep only the window.
 //
 // Vertices inside keep their Z and M, crossings of the border get interpolated ones, corners none.
+// Where rings overlap, a run cannot tell whose values a vertex has, and what it interpolates from
+// there would be wrong. So a segment with values also gets a vertex halfway through the margin.
 // A vertex at the place of the one before is dropped. Parentage follows the segments that are kept.
 // Missing memory throws KN_STATUS 2.
 
@@ -26,7 +28,8 @@ struct KN_RingView {
 
 // Appends what is left of the ring as a part, or nothing when fewer than three corners are left.
 // The assembly lies on the heap.
-void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_Mbr& rectangle, KN_Assembly& clipped);
+void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
+                          KN_Assembly& clipped);
 
 // Clips whole features, and keeps its room from one to the next.
 class KN_AreaClipper {
@@ -35,7 +38,7 @@ class KN_AreaClipper {
   // are the feature's own. A shape of which nothing is left has no parts. Throws KN_STATUS 366 for
   // point identifiers, 72 for curves, {2, 71} for what is no area, and as KN_Shape_Read_Layout
   // does.
-  KN_Feature clip(const KN_Feature& area, const KN_Mbr& rectangle);
+  KN_Feature clip(const KN_Feature& area, const KN_ClipWindow& window);
 
  private:
   KN_Assembly assembly_;

@@ -109,6 +109,10 @@ void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImag
   load_record(writer, image.kind(kind).attributes, number);
 }
 
+void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, int32_t kind, int32_t number) {
+  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, number);
+}
+
 void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
                                          int32_t mode) {
   KN_ClassImage& image = *writer.images[0];

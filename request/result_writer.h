@@ -27,6 +27,12 @@ struct KN_ParentageTuple {
   int32_t source;
 };
 
+// What matters of an area, and how far beyond that a clip keeps it (polygon_clip.h).
+struct KN_ClipWindow {
+  KN_Mbr wanted;
+  double margin = 0;
+};
+
 struct KN_CoordPair {
   double x, y;
 };
@@ -82,7 +88,7 @@ struct KN_ResultWriter {
 
   // Areas of an in-engine feature class are clipped to it as they are assembled. Such a writer has
   // no memory cache.
-  std::optional<KN_Mbr> clip;
+  std::optional<KN_ClipWindow> clip;
 
   // Features of more segments than that are divided; the lower limit counts for those with
   // parentage, Z or M.
@@ -131,9 +137,11 @@ constexpr const char* KN_Result_Suffix(int32_t kind) {
   return kind == KN_FTYPE_AREA ? ".reg" : kind == KN_FTYPE_LINE ? ".rte" : ".pnt";
 }
 
-// The first row of a feature as its image keeps it (a kind of KN_FTYPE).
+// The first row of a feature as its image keeps it (a kind of KN_FTYPE); without an image, the
+// first.
 void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImage& image,
                                      int32_t kind, int32_t number);
+void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, int32_t kind, int32_t number);
 
 // All rows of a feature of the first image, whose attribute mode says how it keeps them: 1 as one
 // row in the kind's table, else in the table of attribute rows.

@@ -38,14 +38,6 @@ void KN_Service_Find_Point(const OvParamBlock* params, const OvCoordConversion* 
   *id = KN_PointTable_Find_XY(*table, *model, x, y);
 }
 
-void KN_Service_Point_Id(const OvParamBlock* params, const OvCoordConversion* model,
-                         int32_t operation, int64_t x, int64_t y, int64_t* id) {
-  if (operation != 1) return;
-  const OverlayControlData& request = params->request;
-  const auto* tables = static_cast<const KN_PointTable* const*>(request.TrackPointTables);
-  *id = KN_PointTable_Find_XY(*tables[request.TrackNumber - 1], *model, x, y);
-}
-
 int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32_t id,
                             double* first, double* second) {
   return operation == 1 &&

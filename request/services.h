@@ -16,13 +16,10 @@ void KN_Service_Nesting_Level(const OvParamBlock* params, int32_t operation, int
 int32_t KN_Service_List_Storage(KN_MemoryCache* cache, int32_t operation, void* block, void** out,
                                 int32_t words);
 
-// What a table of line ends counts at a grid point, or 0 (operation 1). The first looks into
-// SharedPointTable, a KN_PointTable; the second into that of the run's track: TrackPointTables is
-// an array of pointers to such tables that starts with track 1.
+// What SharedPointTable, a KN_PointTable, counts at a grid point, or 0 (operation 1). It is only
+// read, so all tracks look into the same.
 void KN_Service_Find_Point(const OvParamBlock* params, const OvCoordConversion* model,
                            int32_t operation, int64_t x, int64_t y, int64_t* id);
-void KN_Service_Point_Id(const OvParamBlock* params, const OvCoordConversion* model,
-                         int32_t operation, int64_t x, int64_t y, int64_t* id);
 
 // The two values that the input image keeps for a feature (operation 1); 0 when it keeps none.
 int32_t KN_Service_Id_To_XY(const OvParamBlock* params, int32_t operation, int32_t id,

@@ -155,11 +155,10 @@ enum class KN_Setup {
   Buffer_Final_Dissolve,  // A
   Buffer_Band_Dissolve,   // A that tracks have made; UFGridOverload
   Buffer_Group_Dissolve,  // A
-  Buffer_Dissolve,        // A; BufferDistanceSet, BufferDistance, UFGridOverload
+  Buffer_Dissolve,        // A; UFGridOverload
   Buffer_Raw_Dissolve,    // the same
-  Buffer_Lines_Raw,       // L; option: planarity; SkipDelooping, GeodesicDeloopSwitch, and
-                          // SharedPointTable or CounterData, TrackPointTables and TrackNumber
-  Buffer_Areas_Raw,       // A; option: planarity; SkipDelooping, GeodesicDeloopSwitch
+  Buffer_Lines_Raw,       // L; option: planarity; SkipDelooping, SharedPointTable, CounterData
+  Buffer_Areas_Raw,       // A; option: planarity; SkipDelooping, CounterData
   Buffer_Points_Raw,      // P
   Buffer_Area_Grow,       // A of one feature, A for the band along its boundary
   Buffer_Area_Shrink,

@@ -7,7 +7,6 @@ namespace {
 
 constexpr int32_t kOutsideLayer = 32;  // also of vertices without a source
 constexpr int32_t kHighestRank = 63;
-constexpr int32_t kAreaLayer = 3;
 
 bool has_layer(const KN_ResultWriter& writer, int32_t layer) {
   return writer.request && layer >= 1 && layer <= writer.request->control.LayerCount;
@@ -15,11 +14,11 @@ bool has_layer(const KN_ResultWriter& writer, int32_t layer) {
 
 int32_t kind_of_layer(int32_t type) {
   switch (type) {
-    case 1:
+    case KN_LAYER_POINTS:
       return KN_FTYPE_POINT;
-    case 2:
+    case KN_LAYER_LINES:
       return KN_FTYPE_LINE;
-    case kAreaLayer:
+    case KN_LAYER_AREAS:
       return KN_FTYPE_AREA;
     default:
       throw KN_STATUS_SOURCE_LAYER_TYPE;
@@ -46,7 +45,7 @@ void fill_flat_z(KN_ResultWriter& writer, KN_SourceFeature source) {
   if (!has_layer(writer, source.layer)) return;
   const OverlayControlData& control = writer.request->control;
   KN_ClassImage* image = control.LayerImage[source.layer - 1];
-  if (control.LayerType[source.layer - 1] != kAreaLayer || !image) return;
+  if (control.LayerType[source.layer - 1] != KN_LAYER_AREAS || !image) return;
   double flat, unused;
   if (!KN_IdPointMap_Find(image->values, ov_key_abs(source.number), flat, unused)) return;
   KN_GeometryArray<double>& z = writer.record.z;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kMostSpares = 14;  // one for each track and for each slot of their operation
+constexpr int kMostSpares = 15;  // one for each track and for each slot of their operation
 
 constinit std::atomic<int32_t*> spares[kMostSpares]{};
 

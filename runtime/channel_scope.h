@@ -15,7 +15,7 @@ class KN_ChannelScope {
                   [&](const auto& name) { return name.second > channels_; });
     cache_.channels.resize(channels_);
     cache_.memory_used = memory_used_;
-    cache_.current = {0, -1, kRecordNowhere};
+    cache_.current = kNoChannelRecord;
   }
 
   KN_ChannelScope(const KN_ChannelScope&) = delete;

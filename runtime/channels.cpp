@@ -10,9 +10,25 @@
 namespace {
 
 constexpr std::size_t kLongestName = 255;
-constexpr KN_ChannelRecord kNoRecord{0, -1, kRecordNowhere};
 
-int32_t failed(int32_t number) {
+// As the log numbers them; the result of a call is the negative.
+enum Failure : int32_t {
+  kCannotOpen = 1,
+  kNoSuchPlace = 2,
+  kOtherLength = 3,
+  kNoRoomForRecord = 5,
+  kWriteOutside = 6,
+  kWriteFailed = 8,
+  kSkippedRecord = 9,
+  kReadOutside = 10,
+  kReadFailed = 12,
+  kNoAliasSource = 13,
+  kAliasExists = 14,
+  kAliasOfSkipped = 15,
+  kNoRoomForAlias = 16,
+};
+
+int32_t failed(Failure number) {
   if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Cache status %d\n", number);
   return -number;
 }
@@ -98,81 +114,81 @@ KN_ChannelCache KN_ChannelCache_View(KN_ChannelCache& viewed) {
   for (KN_Channel& channel : viewed.channels) {
     std::unique_ptr<KN_SpillFile>& spill = view.channels.emplace_back().spill;
     if (channel.spill) spill = channel.spill->view();
-    if (channel.spill && !spill) KN_Channel_Throw(failed(8));
+    if (channel.spill && !spill) KN_Channel_Throw(failed(kWriteFailed));
   }
   return view;
 }
 
 int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name) {
-  if (std::strlen(name) > kLongestName) return failed(1);
+  if (std::strlen(name) > kLongestName) return failed(kCannotOpen);
   try {
     const int32_t next = static_cast<int32_t>(cache.channel_numbers.size()) + 1;
     const int32_t number = cache.channel_numbers.try_emplace(name, next).first->second;
     cache.channels.resize(cache.channel_numbers.size());
     return number;
   } catch (const std::bad_alloc&) {
-    return failed(1);
+    return failed(kCannotOpen);
   }
 }
 
 void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel) {
-  cache.current = {0, -1, kRecordNowhere};
+  cache.current = kNoChannelRecord;
   cache.channels[channel - 1] = {};
 }
 
 int32_t KN_Channel_Begin_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
                                 int32_t words) {
-  cache.current = kNoRecord;
+  cache.current = kNoChannelRecord;
   KN_Channel* home = find_channel(cache, channel);
-  if (!home || record < 1) return failed(2);
+  if (!home || record < 1) return failed(kNoSuchPlace);
   if (const KN_ChannelRecord* old = find_record(home, record)) {
-    if (old->words != words) return failed(3);
+    if (old->words != words) return failed(kOtherLength);
     cache.current = *old;
     return 1;
   }
-  if (words < 0) return failed(3);
+  if (words < 0) return failed(kOtherLength);
   try {
     const KN_ChannelRecord placed = place_record(cache, *home, channel, words);
     append_record(*home, record, placed);
     cache.current = placed;
     return 1;
   } catch (const std::exception&) {
-    return failed(5);
+    return failed(kNoRoomForRecord);
   }
 }
 
 int32_t KN_Channel_Write_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32_t words,
                                    const void* source) {
   const KN_ChannelRecord& record = cache.current;
-  if (!lies_inside(record, offset, words)) return failed(6);
+  if (!lies_inside(record, offset, words)) return failed(kWriteOutside);
   if (words == 0) return 1;
   KN_SpillFile& spill = *cache.channels[record.place - 1].spill;
-  return spill.write(record.start + offset - 1, words, source) ? 1 : failed(8);
+  return spill.write(record.start + offset - 1, words, source) ? 1 : failed(kWriteFailed);
 }
 
 int32_t KN_Channel_Read_Elsewhere(KN_ChannelCache& cache, int32_t offset, int32_t words,
                                   void* destination) {
   const KN_ChannelRecord& record = cache.current;
-  if (!lies_inside(record, offset, words)) return failed(10);
+  if (!lies_inside(record, offset, words)) return failed(kReadOutside);
   if (words == 0) return 1;
   KN_SpillFile& spill = *cache.channels[record.place - 1].spill;
-  return spill.read(record.start + offset - 1, words, destination) ? 1 : failed(12);
+  return spill.read(record.start + offset - 1, words, destination) ? 1 : failed(kReadFailed);
 }
 
 int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,
                                 int64_t source_record, int32_t alias_channel,
                                 int64_t alias_record) {
   const KN_ChannelRecord* source = find_record(find_channel(cache, source_channel), source_record);
-  if (!source) return failed(13);
+  if (!source) return failed(kNoAliasSource);
   KN_Channel* home = find_channel(cache, alias_channel);
-  if (!home) return failed(16);
-  if (alias_record <= std::ssize(home->records)) return failed(14);
-  if (source->place == kRecordNowhere) return failed(15);
+  if (!home) return failed(kNoRoomForAlias);
+  if (alias_record <= std::ssize(home->records)) return failed(kAliasExists);
+  if (source->place == kRecordNowhere) return failed(kAliasOfSkipped);
   try {
     append_record(*home, alias_record, *source);
     return 1;
   } catch (const std::exception&) {
-    return failed(16);
+    return failed(kNoRoomForAlias);
   }
 }
 
@@ -182,7 +198,7 @@ int32_t KN_Channel_Seek_Record(KN_ChannelCache& cache, int32_t channel, int64_t 
   const KN_ChannelRecord* found = find_record(find_channel(home, channel), record);
   if (!found) return -1;
   cache.current = *found;
-  if (found->place == kRecordNowhere) return failed(9);
+  if (found->place == kRecordNowhere) return failed(kSkippedRecord);
   words = found->words;
   return 1;
 }
@@ -195,12 +211,12 @@ int32_t KN_Channel_Seek_Record(KN_Context& context, int32_t channel, int64_t rec
 
 int32_t KN_Channel_Read(KN_Context& context, int32_t offset, int32_t words, void* destination) {
   KN_ChannelCache* cache = context.channels.current;
-  return cache ? KN_Channel_Read(*cache, offset, words, destination) : failed(10);
+  return cache ? KN_Channel_Read(*cache, offset, words, destination) : failed(kReadOutside);
 }
 
 int32_t KN_Channel_Status_To_Code(int32_t result) {
   if (result > 0) return 0;
-  const bool numbered = result <= -1 && result >= -16;
+  const bool numbered = result <= -1 && result >= -kNoRoomForAlias;
   return numbered ? KN_STATUS_CHANNEL_FIRST - 1 - result : KN_STATUS_CHANNEL;
 }
 

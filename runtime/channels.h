@@ -34,6 +34,8 @@ struct KN_ChannelRecord {
   int32_t place = kRecordNowhere;
 };
 
+constexpr KN_ChannelRecord kNoChannelRecord{0, -1, kRecordNowhere};
+
 struct KN_Channel {
   std::deque<KN_ChannelRecord> records;  // often millions: growing must not move them
   std::unique_ptr<KN_SpillFile> spill;   // null while all records fit in memory
@@ -43,7 +45,7 @@ struct KN_Channel {
 struct KN_ChannelCache {
   static constexpr int32_t kMemoryWords = 250000;
 
-  KN_ChannelRecord current{0, -1, kRecordNowhere};
+  KN_ChannelRecord current = kNoChannelRecord;
   std::shared_ptr<int32_t[]> memory = std::make_unique_for_overwrite<int32_t[]>(kMemoryWords);
   int32_t memory_used = 0;  // words; never given back
   int32_t last_name = 0;

@@ -117,8 +117,8 @@ void KN_Context_Set_ForceValidateRegionUpdate(void* context, bool force) {
   with_context(context, [=](KN_Context& c) { c.settings.force_region_update = force; });
 }
 
-KN_GEOMETRY_STATUS KN_Context_Get_GeometryStatus(void* context) {
-  return context ? static_cast<KN_Context*>(context)->validation.geometry : KN_GEOMETRY_UNKNOWN;
+KN_GEOMETRY_STATUS KN_Context_Get_GeometryStatus(void*) {
+  return KN_GEOMETRY_UNKNOWN;
 }
 
 KN_Status KN_Set_ParallelProcessingFactor(void* context, int32_t factor) {

@@ -102,8 +102,7 @@ struct KN_ContextBuffer {
 };
 
 struct KN_ContextValidation {
-  KN_GEOMETRY_STATUS geometry = KN_GEOMETRY_UNKNOWN;
-  int32_t error_limit = -1, errors = 0, report_rows = 100;
+  int32_t error_limit = -1, errors = 0;
   bool rule_switch = false;
 };
 

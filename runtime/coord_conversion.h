@@ -31,7 +31,6 @@ struct OvCoordValue {
   double origin = 0, scale = 0, inverse_scale = 0;
   double null_value = 0;  // the coordinate of a missing value
   double minimum = 0, maximum = 0;
-  int64_t grid_minimum = 0, grid_maximum = 0;  // or OV_GRID_NULL
 };
 
 struct OvCoordConversion {
@@ -78,6 +77,12 @@ inline double ov_coord_x_from_grid(const OvCoordConversion& c, int64_t x) {
 inline double ov_coord_y_from_grid(const OvCoordConversion& c, int64_t y) {
   return ov_coord_from_grid(static_cast<double>(y), c.xy.y_origin, c.xy.scale, c.xy.inverse_scale,
                             c.rounding);
+}
+
+// Both at once, as any record of an x and a y.
+template <class Point, class GridPoint>
+Point ov_coord_xy_from_grid(const OvCoordConversion& c, const GridPoint& at) {
+  return {ov_coord_x_from_grid(c, at.x), ov_coord_y_from_grid(c, at.y)};
 }
 
 // Missing values come back as the Z null value, or OV_NO_VALUE for M.

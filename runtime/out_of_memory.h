@@ -16,3 +16,9 @@ decltype(auto) KN_Insert_At_Site(int32_t site, Insertion&& insertion) {
     throw KN_STATUS_BOOKKEEPING_MEMORY;
   }
 }
+
+// The same for making a vector at least so long.
+template <class Vector>
+void KN_Grow_At_Site(int32_t site, Vector& vector, std::size_t size) {
+  if (vector.size() < size) KN_Insert_At_Site(site, [&] { vector.resize(size); });
+}

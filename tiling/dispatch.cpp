@@ -11,8 +11,7 @@
 
 namespace {
 
-constexpr int32_t kAlwaysParallel = 100;  // the context's factor
-constexpr int32_t kLeastTrackLogs = 4;    // the seams of areas take so many tracks
+constexpr int32_t kLeastTrackLogs = 4;  // the seams of areas take so many tracks
 
 void print(const char* text) {
   if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "%s", text);
@@ -32,7 +31,7 @@ bool goes_parallel(const KN_Dispatch& dispatch, const KN_TiledCall& call,
                    KN_OverlapStatus& overlap) {
   const KN_OverlayOptions& options = call.options;
   const int32_t factor = call.input->graph->context->settings.parallel_factor;
-  bool parallel = (KN_Registry_Get_Parallel() || factor == kAlwaysParallel) &&
+  bool parallel = (KN_Registry_Get_Parallel() || factor == KN_ALL_PROCESSORS) &&
                   (!dispatch.suits_tracks || dispatch.suits_tracks(call));
   print_header(dispatch, options, parallel);
   if (!parallel) return false;

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <optional>
-#include <vector>
 
 #include "host/feature_loop.h"
 #include "host/graph.h"
 #include "host/shape_measures.h"
 #include "request/polygon_clip.h"
-#include "request/shape_builder.h"
 #include "runtime/locks.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
@@ -45,76 +43,6 @@ int32_t segments_of(const KN_Feature& feature) {
   return KN_Shape_Segments(KN_Shape_Read_Layout(feature.shape));
 }
 
-// The rings of a clipped area run over each other on the border of the clipping box, where a run
-// cannot tell whose Z and M a vertex has. What it interpolates from there would be wrong inside the
-// tile, so each segment gets a vertex of its own on a box between the two.
-class ValueFence {
- public:
-  // Valid until the next call.
-  KN_Feature add_vertices(const KN_Feature& area, const KN_Mbr& fence) {
-    const int32_t* shape = area.shape;
-    const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-    if (!layout.has_z && !layout.has_m) return area;
-    assembly_.clear();
-    places_.clear();
-    for (int32_t part = 0; part < layout.parts; ++part) {
-      assembly_.part_starts.append(assembly_.points(), nullptr);
-      const int32_t end = KN_Shape_Part_End(shape, layout, part);
-      for (int32_t i = KN_Shape_Part_Begin(shape, layout, part); i < end; ++i) {
-        places_.push_back(assembly_.points());
-        append(shape, layout, i, i, 0);
-        if (i + 1 < end) append_crossings(shape, layout, i, fence);
-      }
-    }
-    for (int32_t i = 0; area.parentage && i < area.parentage[0]; ++i) {
-      const auto tuple = ::load<KN_ParentageTuple>(area.parentage + 1 + 3 * i);
-      const int32_t first = places_[tuple.first - 1];
-      const int32_t last = places_[tuple.first - 1 + tuple.segments];
-      assembly_.parentage.append({first + 1, last - first, tuple.source}, nullptr);
-    }
-    KN_Feature fenced = area;
-    fenced.shape = KN_Assembly_Make_Shape(
-        assembly_, KN_Shape_Type(KN_SHAPE_POLYGON, layout.has_z, layout.has_m, false), shape_,
-        nullptr);
-    fenced.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_, nullptr);
-    return fenced;
-  }
-
- private:
-  void append_crossings(const int32_t* shape, const KN_ShapeLayout& layout, int32_t from,
-                        const KN_Mbr& fence) {
-    const KN_ShapeVertex a = KN_Shape_Vertex(shape, layout, from);
-    const KN_ShapeVertex b = KN_Shape_Vertex(shape, layout, from + 1);
-    const auto crossing = [](double start, double end, double side) {
-      return (start - side) * (end - side) < 0 ? (side - start) / (end - start) : 0;
-    };
-    double crossings[] = {crossing(a.x, b.x, fence.xmin), crossing(a.x, b.x, fence.xmax),
-                          crossing(a.y, b.y, fence.ymin), crossing(a.y, b.y, fence.ymax)};
-    std::ranges::sort(crossings);
-    double last = 0;
-    for (const double along : crossings) {
-      if (along > last) append(shape, layout, from, from + 1, along);
-      last = along;
-    }
-  }
-
-  void append(const int32_t* shape, const KN_ShapeLayout& layout, int64_t from, int64_t to,
-              double along) {
-    const auto value = [&](const int32_t* values, int32_t words_apart) {
-      const double a = ::load<double>(values + words_apart * from);
-      const double b = ::load<double>(values + words_apart * to);
-      return a < OV_NO_VALUE_BELOW || b < OV_NO_VALUE_BELOW ? OV_NO_VALUE : a + along * (b - a);
-    };
-    assembly_.xy.append({value(shape + layout.xy, 4), value(shape + layout.xy + 2, 4)}, nullptr);
-    if (layout.has_z) assembly_.z.append(value(shape + layout.z, 2), nullptr);
-    if (layout.has_m) assembly_.m.append(value(shape + layout.m, 2), nullptr);
-  }
-
-  KN_Assembly assembly_;
-  KN_GeometryRoom shape_{1028, 1059}, parentage_{1029, 1062};
-  std::vector<int32_t> places_;  // of the area's own vertices in the assembly
-};
-
 // ---- The loader: what becomes of a feature, wherever it comes from
 
 struct Loader {
@@ -123,14 +51,12 @@ struct Loader {
   const KN_ClassImage& guarded;
   int32_t track = 0;
 
-  std::optional<KN_Mbr> unmarked = {};  // what leaves it gets the crossing mark
-  std::optional<KN_Mbr> kept = {};      // what leaves it is clipped
-  std::optional<KN_Mbr> counted = {};   // segments without an end in it do not count
+  std::optional<KN_Mbr> unmarked = {};     // what leaves it gets the crossing mark
+  std::optional<KN_ClipWindow> kept = {};  // what leaves it and its margin is clipped
+  std::optional<KN_Mbr> counted = {};      // segments without an end in it do not count
 
   int32_t loaded = 0;
   KN_AreaClipper clipper = {};
-  KN_Mbr fence = {};  // halfway between the tile and what is kept
-  ValueFence fencer = {};
 
   bool holds(int64_t id) const {
     return KN_IdMap_Find_Key(image.kind(cls.kind).ids, cls.number, id);
@@ -146,14 +72,18 @@ void count(const Loader& loader, const KN_Feature& feature) {
   KN_Tile_Count_Segments(*loader.image.context, segments);
 }
 
+bool needs_clip(const KN_Feature& area, const KN_ClipWindow& window) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape);
+  const KN_Mbr kept = KN_Mbr_Widened(window.wanted, window.margin);
+  return !layout.has_ids && !KN_Mbr_Contains(kept, KN_Shape_Box(area.shape, layout));
+}
+
 // Answers whether there is room for more.
 bool load(Loader& loader, const KN_Feature& whole) {
   KN_Feature feature = whole;
-  if (loader.kept && !KN_Mbr_Contains(*loader.kept, KN_Shape_Box(whole.shape)) &&
-      !KN_Shape_Read_Layout(whole.shape).has_ids) {
+  if (loader.kept && needs_clip(whole, *loader.kept)) {
     feature = loader.clipper.clip(whole, *loader.kept);
     if (!segments_of(feature)) return true;
-    feature = loader.fencer.add_vertices(feature, loader.fence);
   }
   if (loader.unmarked) feature.part = !KN_Mbr_Contains(*loader.unmarked, KN_Shape_Box(whole.shape));
   KN_ClassImage_Add_Feature(loader.image, loader.cls, feature, {.mode = KN_WRITE_IF_CHANGED});
@@ -182,12 +112,8 @@ struct TileLoad {
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);
     overlay.unmarked = input.unmarked = KN_Tile_Inner_Box(tile, graph);
-    if (loader == KN_TileLoader::Areas && tile.locked && !tile.whole_extent) {
-      const KN_Mbr outer = KN_Tile_Outer_Box(tile, graph);
-      overlay.kept = input.kept = outer;
-      overlay.fence = input.fence =
-          KN_Mbr_Widened(tile.extent, (outer.xmax - tile.extent.xmax) / 2);
-    }
+    if (loader == KN_TileLoader::Areas && tile.locked && !tile.whole_extent)
+      overlay.kept = input.kept = KN_Tile_Outer_Box(tile, graph);
     if (input.cls.kind == KN_FTYPE_LINE && overlay.cls.kind == KN_FTYPE_AREA)
       input.counted = tile.extent;
   }

@@ -40,7 +40,7 @@ void add_window(const KN_Validation& validation, KN_ClassImage& found, int32_t* 
   window.shape = shape;
   KN_AreaClipper clipper;
   const KN_Mbr& extent = validation.graph.params.extent;
-  if (KN_Shape_Outside_Mbr(shape, extent)) window = clipper.clip(window, extent);
+  if (KN_Shape_Outside_Mbr(shape, extent)) window = clipper.clip(window, {extent});
   KN_ClassImage_Open_Tables(found, validation.graph, KN_FTYPE_AREA);
   KN_ClassImage_Add_Feature(found, {0, KN_FTYPE_AREA, 1, 1}, window,
                             {.attributes = KN_KeptAttributes::none});

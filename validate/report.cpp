@@ -11,6 +11,7 @@
 namespace {
 
 constexpr char kRule[] = "-----------------------------------------\n";
+constexpr int32_t kMostRows = 100;  // of one list
 
 struct List {
   const char* title;
@@ -50,7 +51,7 @@ std::string side(const KN_Validation& validation, int32_t which, int32_t class_n
 std::string list_of(const KN_Validation& validation, const List& list, int32_t rule) {
   std::string text;
   each_error(validation, list, rule, [&](int32_t row, const KN_Tuple& error) {
-    if (row > validation.context.validation.report_rows) return;
+    if (row > kMostRows) return;
     if (row == 1)
       text = text + "\n" + kRule + list.title + "\n" + kRule +
              "   No.        Feature 1       Feature 2\n"
@@ -108,7 +109,7 @@ void KN_Validate_Error_Parentage_Report_Stream(std::ostream& stream,
          << "are more than " << std::to_string(limits.error_limit)
          << " (multi-part) errors. The following\n"
          << "report summarizes the parentage for these errors by \n"
-         << "rule, and lists the first " << std::to_string(limits.report_rows)
+         << "rule, and lists the first " << std::to_string(kMostRows)
          << " (or less) for each rule.\n"
          << kBar << std::flush;
   stream << report_of(validation) << std::flush;

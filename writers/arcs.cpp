@@ -7,10 +7,6 @@ namespace {
 // The layers of a run that tells sides. Any other word in their place holds a side.
 constexpr int32_t kLinesLayer = 1, kOutlinesLayer = 2;
 
-void load_row(KN_ResultWriter& writer, int32_t kind, int32_t number) {
-  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, number);
-}
-
 // Gives `first` and the references behind it that belong to the same element to visit(), and
 // answers the one after them.
 template <class Visit>
@@ -44,7 +40,8 @@ void write_arcs(KN_ResultWriter& writer, KN_Class& cls, bool keeps_single_vertic
     assemble(writer, header, first);
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
     next = each_of_element(first, [&](const KN_RefRecord& ref) {
-      load_row(writer, ref.layer == line_layer ? KN_FTYPE_LINE : KN_FTYPE_AREA, ref.source);
+      KN_ResultWriter_Load_Attributes(
+          writer, ref.layer == line_layer ? KN_FTYPE_LINE : KN_FTYPE_AREA, ref.source);
     });
     if (keeps_single_vertices || header.vertices != 1)
       take(first);
@@ -64,9 +61,9 @@ void write_sided_arcs(KN_ResultWriter& writer, KN_Class& output, Take&& take) {
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
     each_of_element(first, [&](const KN_RefRecord& ref) {
       if (ref.layer == kLinesLayer)
-        load_row(writer, KN_FTYPE_LINE, ref.source);
+        KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, ref.source);
       else if (ref.layer == kOutlinesLayer)
-        load_row(writer, KN_FTYPE_AREA, ref.source);
+        KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref.source);
       else
         KN_Write_Load_Side_Row(writer, *writer.images[0], ref, reversed);
     });
@@ -130,8 +127,9 @@ void KN_Write_Topo_Elements_Nodes(KN_ResultWriter& writer, KN_Class& output) {
     assemble(writer, header, first);
     KN_Write_Make_Feature(writer, KN_SHAPE_POINT);
     writer.feature.parentage = nullptr;
-    each_of_element(first,
-                    [&](const KN_RefRecord& ref) { load_row(writer, KN_FTYPE_POINT, ref.source); });
+    each_of_element(first, [&](const KN_RefRecord& ref) {
+      KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_POINT, ref.source);
+    });
     KN_Write_Add_Feature(writer, output);
   });
 }
@@ -144,7 +142,9 @@ void KN_Write_Integrate_Polygons(KN_ResultWriter& writer, KN_Class& output) {
     KN_ResultWriter_Assemble_Feature(writer, header);
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
     each_of_element(SkipList_Find_Id(*writer.request->polygon_refs, polygon),
-                    [&](const KN_RefRecord& ref) { load_row(writer, KN_FTYPE_AREA, ref.source); });
+                    [&](const KN_RefRecord& ref) {
+                      KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref.source);
+                    });
     KN_Write_Add_Feature(writer, output);
   });
 }

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int32_t kSplitLines = 4;  // types of classes
-constexpr int32_t kAreaErrors = 10;
 constexpr int32_t kCrossingMark = 1;
 
 // Hosts delete by the second identifier.
@@ -29,7 +27,7 @@ void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines, R
     const KN_IdEntry& entry = *KN_IdMap_Find_Record(map, number);
     cls.open(entry.class_number);
     const int32_t type = cls->name.type;
-    if (type == kAreaErrors || (spares_split_lines && type == kSplitLines)) continue;
+    if (type == KN_CLASS_AREA_ERRORS || (spares_split_lines && type == KN_CLASS_ARCS)) continue;
     remove(*cls, entry);
     KN_IdMap_Remove(map, entry.class_number, entry.id);
   }

@@ -10,7 +10,7 @@ void KN_Write_Areas_Dissolve_Into_Feature(KN_ResultWriter& writer, KN_Class& cls
   KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
   if (const auto& refs = writer.request->polygon_refs) {
     for (const KN_RefRecord* ref = refs->first(); ref; ref = KN_RefTable::after(ref))
-      KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_AREA, ref->source);
+      KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref->source);
   }
   sink(writer);
 }

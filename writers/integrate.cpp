@@ -10,17 +10,13 @@
 
 namespace {
 
-// Types of classes.
-constexpr int32_t kWholeLines = 3;
-constexpr int32_t kMarkedPoints = 6;
-
 // Gives the sink what was assembled of a source: its new shape, or an arc to be added beside it.
 void write_source(KN_ResultWriter& writer, const KN_IntegrationSink& sink, KN_Class& cls,
                   KN_FTYPE kind, int32_t source, bool replaces = true) {
   const bool is_point = sink.validates && kind == KN_FTYPE_POINT &&
                         cls.name.shape_type == KN_SHAPE_POINT && writer.assembly.points() == 1;
   KN_Write_Make_Feature(writer, is_point ? KN_SHAPE_POINT : KN_Shape_Kind_Of(kind));
-  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, source);
+  KN_ResultWriter_Load_Attributes(writer, kind, source);
   if (replaces)
     sink.update(writer, cls, kind, source);
   else
@@ -85,7 +81,7 @@ void KN_Write_Integrate_Lines(KN_ResultWriter& writer, KN_Graph& graph, bool mar
     if (!last) return;
     KN_Class& cls =
         open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_LINE, source.number).class_number);
-    if (cls.name.type == kWholeLines || sink.validates) {
+    if (cls.name.type == KN_CLASS_LINES || sink.validates) {
       write_source(writer, sink, cls, KN_FTYPE_LINE, source.number);
     } else {
       KN_ResultWriter_Reset_Feature(writer);
@@ -111,7 +107,7 @@ void KN_Write_Integrate_Points(KN_ResultWriter& writer, KN_Graph& graph, bool ma
         open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_POINT, source.number).class_number);
     KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, point), false,
                                      source);
-    if (marks && cls.name.type == kMarkedPoints) KN_Write_Mark_Record(writer, source.number);
+    if (marks && cls.name.type == KN_CLASS_NODES) KN_Write_Mark_Record(writer, source.number);
     if (last) write_source(writer, sink, cls, KN_FTYPE_POINT, source.number);
   });
   open.close();
@@ -148,9 +144,9 @@ void KN_Write_Build_Coverage_Lines(KN_ResultWriter& writer, KN_Graph& graph,
     KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc));
     if (!last) return;
     const KN_IdEntry& line = KN_Write_Find_Source(writer, KN_FTYPE_LINE, source.number);
-    if (open.for_writing(line.class_number).name.type == kWholeLines) {
+    if (open.for_writing(line.class_number).name.type == KN_CLASS_LINES) {
       KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
-      KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_LINE, source.number);
+      KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, source.number);
       writer.feature.id = line.id;
       KN_ClassImage_Add_Feature(coverage, {line.class_number, KN_FTYPE_LINE, 0, 1}, writer.feature);
     }

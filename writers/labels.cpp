@@ -28,8 +28,7 @@ void KN_Write_Load_Label_Attributes(KN_ResultWriter& writer, int32_t polygon) {
   for (const KN_RefRecord* ref = first; ref && ref->same_lead(*first);
        ref = KN_RefTable::after(ref)) {
     const auto [around, layer, label] = ref->by_labeled_polygon();
-    if (layer == 1)
-      KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_POINT, label);
+    if (layer == 1) KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_POINT, label);
   }
   writer.feature.second_id = 0;
 }
@@ -55,17 +54,17 @@ void KN_Write_Each_Label(KN_ResultWriter& writer, KN_Class& labels,
     const KN_RefRecord& polygon = KN_Write_Find_Labeled_Polygon(writer, around);
     const KN_IdEntry& entry = KN_Write_Find_Source(writer, KN_FTYPE_POINT, label);
     if (!entry.has_key) throw KN_STATUS_NO_SUCH_FEATURE;
-    write({label, entry, header, polygon});
+    write({{label, entry, header}, polygon});
     KN_IdMap_Remove(ids, entry.class_number, entry.id);
   }
   writer.feature.related_id = 0;
 }
 
-void KN_Write_Make_Label(KN_ResultWriter& writer, const KN_Class& labels,
-                         const KN_PlacedLabel& label, int64_t polygon_id) {
+void KN_Write_Make_Label(KN_ResultWriter& writer, const KN_Class& labels, const KN_Label& label,
+                         int64_t polygon_id) {
   KN_ResultWriter_Assemble_Feature(writer, label.header, false, {0, label.number});
   KN_Write_Make_Feature(writer, KN_Write_Label_Shape(labels, label.entry.class_number));
-  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_POINT, label.number);
+  KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_POINT, label.number);
   writer.feature.id = label.entry.id;
   writer.feature.related_id = polygon_id;
 }

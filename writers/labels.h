@@ -16,10 +16,13 @@ void KN_Write_Load_Label_Attributes(KN_ResultWriter& writer, int32_t polygon);
 
 // ---- One label
 
-struct KN_PlacedLabel {
+struct KN_Label {
   int32_t number;  // in the image
   const KN_IdEntry& entry;
-  KN_ResultHeader header;       // of its record, which is current
+  KN_ResultHeader header;  // of its record, which is current
+};
+
+struct KN_PlacedLabel : KN_Label {
   const KN_RefRecord& polygon;  // the first reference of the one in which it lies
 };
 
@@ -31,8 +34,8 @@ void KN_Write_Each_Label(KN_ResultWriter& writer, KN_Class& labels,
                          const std::function<void(const KN_PlacedLabel&)>& write);
 
 // Makes the output feature of a label, with its row; gives that to the host and releases it.
-void KN_Write_Make_Label(KN_ResultWriter& writer, const KN_Class& labels,
-                         const KN_PlacedLabel& label, int64_t polygon_id);
+void KN_Write_Make_Label(KN_ResultWriter& writer, const KN_Class& labels, const KN_Label& label,
+                         int64_t polygon_id);
 void KN_Write_Update_Label(KN_ResultWriter& writer, KN_Class& labels);
 
 // ---- All labels

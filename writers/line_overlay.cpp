@@ -10,7 +10,7 @@ void load_source(KN_ResultWriter& writer, const KN_RefRecord& ref, bool reversed
   if (ref.layer > kLastLineLayer)
     KN_Write_Load_Side_Row(writer, *writer.images[1], ref, reversed);
   else
-    KN_ResultWriter_Load_Attributes(writer, *writer.images[0], KN_FTYPE_LINE, ref.source);
+    KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, ref.source);
 }
 
 // Draws the arc like the source of its first reference, if it has one.

@@ -9,10 +9,6 @@ namespace {
 
 constexpr int32_t kSiteAddPolygon = 1161;
 
-void load_row(KN_ResultWriter& writer, int32_t kind, int32_t number) {
-  KN_ResultWriter_Load_Attributes(writer, *writer.images[0], kind, number);
-}
-
 }  // namespace
 
 void KN_Write_Polygons_Split(KN_ResultWriter& writer, KN_Class& polygons) {
@@ -42,7 +38,7 @@ void KN_Write_Polygons_Split_Lines(KN_ResultWriter& writer, KN_Class& output) {
     const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, ++arc);
     KN_ResultWriter_Assemble_Feature(writer, header, ref->side != 0);
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYLINE);
-    load_row(writer, KN_FTYPE_LINE, ref->source);
+    KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, ref->source);
     KN_Write_Add_Feature(writer, output);
   }
 }
@@ -68,7 +64,7 @@ void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t pol
   const KN_RefRecord* ref = SkipList_Find_Id(*request.polygon_refs, polygon);
   for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref)) {
     if (ref->layer != 1) continue;
-    load_row(writer, KN_FTYPE_AREA, ref->source);
+    KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref->source);
     second_id = writer.feature.second_id;
   }
   if (request.label_refs) KN_Write_Load_Label_Attributes(writer, polygon);

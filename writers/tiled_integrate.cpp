@@ -14,8 +14,6 @@ namespace {
 
 using Source = KN_IntegratedPieces::Source;
 
-constexpr int32_t kWholeLines = 3;  // a type of classes
-
 // How far apart two tiles may have moved one point, in tolerances.
 constexpr double kPointDrift = 3;
 
@@ -245,8 +243,8 @@ void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool spares
                                      KN_PairSet& unwritten) {
   for (const KN_IdEntry& entry : map.entries) {
     if (!entry.has_key || entry.part != KN_MARK_NEIGHBOUR) continue;
-    const bool is_spared =
-        spares_split_lines && KN_Graph_Class_Entry(graph, entry.class_number)->type != kWholeLines;
+    const bool is_spared = spares_split_lines &&
+                           KN_Graph_Class_Entry(graph, entry.class_number)->type != KN_CLASS_LINES;
     if (!is_spared) KN_IdMap_Remove(map, entry.class_number, entry.id);
   }
   KN_Write_Delete_Unwritten_Features_Tiled(graph, map, spares_split_lines, unwritten);
@@ -268,7 +266,7 @@ void KN_Write_Integrate_Lines_Tiled(KN_ResultWriter& writer, const KN_TileStage&
   const KN_WritingMethods methods(writer, KN_Write_Context_Methods(*writer.context));
   PieceWriter out(writer, stage);
   out.each_group(*writer.request->arc_runs, ".rte", [&](int32_t line) {
-    out.add_line(line, out.class_of(line).name.type == kWholeLines ? whole : split);
+    out.add_line(line, out.class_of(line).name.type == KN_CLASS_LINES ? whole : split);
   });
   out.close();
 }

@@ -81,10 +81,6 @@ std::size_t cut_loop(std::span<OvOutlineVertex> ahead, const OvBufferLine& line,
 
 // ---- In the plane
 
-double squared_distance(const OvCoord& a, const OvCoord& b) {
-  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
-}
-
 OvCoord nearest_on_segment(const OvCoord& to, const OvCoord& a, const OvCoord& b) {
   const double dx = b.x - a.x, dy = b.y - a.y;
   const double along = (to.x - a.x) * dx + (to.y - a.y) * dy, whole = dx * dx + dy * dy;
@@ -138,7 +134,7 @@ class LineTree {
 
   double squared_gap(const OvCoord& to, std::size_t node) const {
     const KN_Mbr& box = boxes_[node];
-    return squared_distance(
+    return ov_squared_distance(
         to, {std::clamp(to.x, box.xmin, box.xmax), std::clamp(to.y, box.ymin, box.ymax)});
   }
 
@@ -156,7 +152,7 @@ class LineTree {
     for (int32_t i = run.first; i == run.first || i < run.last; ++i) {
       const OvCoord at =
           nearest_on_segment(search.to, points_[i], points_[std::min(i + 1, run.last)]);
-      const double squared = squared_distance(search.to, at);
+      const double squared = ov_squared_distance(search.to, at);
       if (squared > search.squared_reach) continue;
       search.squared_reach = squared;
       search.found = at;
@@ -185,7 +181,7 @@ class PlanarMeasure final : public OvLoopMeasure {
       const std::optional<OvCoord> centre = tree_.nearest(at, depth_, {first, last});
       if (!centre) return false;
       if (at == end) return true;
-      const double left = std::sqrt(squared_distance(at, end));
+      const double left = std::sqrt(ov_squared_distance(at, end));
       const double ux = (end.x - at.x) / left, uy = (end.y - at.y) / left;
       const double dx = centre->x - at.x, dy = centre->y - at.y;
       const double across = dx * uy - dy * ux, along = dx * ux + dy * uy;
@@ -247,10 +243,10 @@ class GeodesicMeasure final : public OvLoopMeasure {
     for (int32_t i = piece.first; i < piece.last; ++i) {
       const OvCoord a = mapped(line_.places[i]), b = mapped(line_.places[i + 1]);
       const OvCoord foot = nearest_on_segment({}, a, b);
-      if (squared_distance({}, foot) >= least) continue;
-      least = squared_distance({}, foot);
+      if (ov_squared_distance({}, foot) >= least) continue;
+      least = ov_squared_distance({}, foot);
       nearest = &line_.segments[i];
-      squared_share = foot == a ? 0 : squared_distance(a, foot) / squared_distance(a, b);
+      squared_share = foot == a ? 0 : ov_squared_distance(a, foot) / ov_squared_distance(a, b);
     }
     return nearest ? ov_geodesic_at(globe_, *nearest, std::sqrt(squared_share))
                    : line_.places[piece.first];

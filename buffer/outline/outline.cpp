@@ -35,8 +35,7 @@ OvPoint OvOutline::to_grid(const OvCoord& at) const {
 }
 
 OvCoord OvOutline::from_grid(const OvPoint& at) const {
-  const OvCoordConversion& mapping = work.frame.mapping;
-  return {ov_coord_x_from_grid(mapping, at.x), ov_coord_y_from_grid(mapping, at.y)};
+  return ov_coord_xy_from_grid<OvCoord>(work.frame.mapping, at);
 }
 
 bool OvOutline::repeats_last(const OvCoord& at) const {

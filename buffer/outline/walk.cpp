@@ -7,11 +7,9 @@ constexpr int32_t kCountEnds = 1;  // what the hooks of line ends are asked
 // How many lines end at a point; 1 without a table.
 int64_t ends_at(const OvWorkArea& work, const OvPoint& at) {
   const OverlayControlData& request = work.params->request;
-  const KN_PointIdHook hook = request.TrackPointTables   ? request.PointIdHook
-                              : request.SharedPointTable ? request.FindPointHook
-                                                         : nullptr;
   int64_t ends = 1;
-  if (hook) hook(work.params, &work.frame.mapping, kCountEnds, at.x, at.y, &ends);
+  if (request.SharedPointTable && request.FindPointHook)
+    request.FindPointHook(work.params, &work.frame.mapping, kCountEnds, at.x, at.y, &ends);
   return ends;
 }
 

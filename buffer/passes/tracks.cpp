@@ -12,7 +12,6 @@
 namespace {
 
 constexpr int32_t kTupleWords = 3;
-constexpr int32_t kAllProcessors = 100;  // the parallel factor
 
 // What the tracks share under the action lock. The result of a stretch is its taker's alone.
 class Stretches {
@@ -69,7 +68,8 @@ void KN_KeptShape::mirror(double sum) {
 
 KN_BufferTrackChoice::KN_BufferTrackChoice(KN_BufferOperation& op,
                                            int32_t (*for_cores)(int32_t cores)) {
-  if (!KN_Registry_Get_Parallel() && op.context.settings.parallel_factor != kAllProcessors) return;
+  if (!KN_Registry_Get_Parallel() && op.context.settings.parallel_factor != KN_ALL_PROCESSORS)
+    return;
   const int32_t logical = machine_processors();
   const int32_t cores = machine_hyper_threading() ? logical / 2 : logical;
   op.tracks = for_cores(cores);

@@ -99,11 +99,6 @@ void create_parentage(KN_CoverageOutput& out, const Files& files) {
 
 // ---- Writing
 
-CoveragePoint in_world(const OvWorkArea& work, const OvPoint& at) {
-  const OvCoordConversion& c = work.frame.mapping;
-  return {ov_coord_x_from_grid(c, at.x), ov_coord_y_from_grid(c, at.y)};
-}
-
 bool is_empty(const KN_Mbr& box) {
   return box.xmin > box.xmax;
 }
@@ -188,7 +183,7 @@ void KN_Coverage_Close_Output(OvWorkArea& work) {
 int32_t KN_Coverage_Arc_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
   KN_CoverageOutput& out = *work.coverage;
   std::vector<CoveragePoint>& points = out.arc.points;
-  const CoveragePoint point = in_world(work, at);
+  const auto point = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at);
   out.arc_length = points.empty() ? 0 : out.arc_length + distance(points.back(), point);
   points.push_back(point);
   grow(out.box, point);
@@ -233,7 +228,7 @@ void KN_Coverage_Write_Node_Attributes(OvWorkArea& work, const OvArc& arc) {
 void KN_Coverage_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
   KN_CoverageOutput& out = *work.coverage;
   KN_PolygonSums& sums = out.sums;
-  const CoveragePoint point = in_world(work, at);
+  const auto point = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at);
   if (is_empty(out.polygon.box)) sums.origin = point;
   grow(out.polygon.box, point);
   const CoveragePoint to{point.x - sums.origin.x, point.y - sums.origin.y};
@@ -259,7 +254,8 @@ void KN_Coverage_Write_Polygon(OvWorkArea& work, int32_t polygon) {
 
 void KN_Coverage_Write_Label(OvWorkArea& work, int32_t id, const OvPoint& at) {
   KN_CoverageOutput& out = *work.coverage;
-  const CoverageLabel label{.user_id = id, .at = in_world(work, at)};
+  const CoverageLabel label{.user_id = id,
+                            .at = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at)};
   KN_Coverage_Require(out.labels.write(++out.last_label, label), OV_COVERAGE_LABEL_WRITE);
   grow(out.box, label.at);
   if (out.polygon_table.is_open())

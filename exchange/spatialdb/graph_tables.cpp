@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "ovproc/base/coords.h"
+
 namespace {
 
 constexpr const char* kGraphs = "Graphs";
@@ -40,15 +42,11 @@ auto fields_of(KN_GraphClassesRow& row) {
                                        {"ClassName", &row.name}});
 }
 
-double whole_log10(double value) {
-  return std::trunc(std::log10(value));
-}
-
 // The digits that are left to a range: of the 15 of a double, and at most the 9 of 32 bits.
 double digits_of(double low, double high) {
   constexpr double kDoubleDigits = 15, kMostDigits = 9;
   const double reach = std::max(std::fabs(low), std::fabs(high));
-  return std::min(whole_log10(high - low) - whole_log10(reach) + kDoubleDigits, kMostDigits);
+  return std::min(ov_whole_log10(high - low) - ov_whole_log10(reach) + kDoubleDigits, kMostDigits);
 }
 
 int32_t derive_units(KN_GraphsRow& row) {
@@ -56,7 +54,7 @@ int32_t derive_units(KN_GraphsRow& row) {
   if (!(width > 0)) return OV_EXTENT_X_EMPTY;
   if (!(height > 0)) return OV_EXTENT_Y_EMPTY;
   const double digits = std::min(digits_of(row.xmin, row.xmax), digits_of(row.ymin, row.ymax));
-  row.xy_units = std::pow(10.0, digits - whole_log10(std::max(width, height)) - 1);
+  row.xy_units = std::pow(10.0, digits - ov_whole_log10(std::max(width, height)) - 1);
   row.false_x = row.xmin - 1;
   row.false_y = row.ymin - 1;
   return 0;

@@ -145,11 +145,6 @@ int32_t open_output(OvWorkArea& work, OvKind kind) {
 
 // --- Rows ---
 
-DatabasePoint world_point(const OvWorkArea& work, const OvPoint& at) {
-  const OvCoordConversion& c = work.frame.mapping;
-  return {ov_coord_x_from_grid(c, at.x), ov_coord_y_from_grid(c, at.y)};
-}
-
 int32_t add_row(OvWorkArea& work, const Family& family, int32_t fid,
                 std::span<const DatabasePath> paths) {
   std::optional<DatabaseLayer>& layer = (*work.database).*family.slot;
@@ -207,7 +202,7 @@ void KN_SpatialDb_Start_Line(OvWorkArea& work, const OvArc& chain) {
 
 bool KN_SpatialDb_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
   KN_SpatialDbState& state = *work.database;
-  state.line.points.push_back(world_point(work, at));
+  state.line.points.push_back(ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at));
   return ++state.chain_vertices == kChainVertices;
 }
 
@@ -236,13 +231,14 @@ int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
     DatabasePath& path = paths.emplace_back();
     path.is_hole = ring.is_hole;
     path.points.reserve(ring.points.size());
-    for (const OvPoint& at : ring.points) path.points.push_back(world_point(work, at));
+    for (const OvPoint& at : ring.points)
+      path.points.push_back(ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at));
   }
   work.database->rings.clear();
   return add_row(work, kPolygons, polygon, paths);
 }
 
 int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at) {
-  const DatabasePath point{{world_point(work, at)}};
+  const DatabasePath point{{ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at)}};
   return add_row(work, kPoints, number, {&point, 1});
 }

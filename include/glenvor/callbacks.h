@@ -7,6 +7,10 @@
 // called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
 // unchanged. `graph`, `cls` and `iterator` are the host's own handles.
 //
+// Those of progress, distress, interrupts, tiles and drop-outs, Transform_Feature and
+// Area_Delete_Feature_Iterator are optional. An operation that needs any other and finds none fails
+// with {2, 1}, for Class_Open with {2, 256}.
+//
 // Threads. A parallel operation may call from the thread of any of its tracks, but never makes two
 // calls at once, so the host needs no lock for one operation. Operations on different contexts may
 // call at the same time. A callback must not start a parallel operation, nor wait for one.
@@ -23,8 +27,10 @@
   X(Graph_Open, const KN_GraphName& name, void** graph)                                             \
   /* Fills extent, tolerances, origins and scales. */                                               \
   X(Graph_Get_Params, void* graph, KN_GraphParams* params)                                          \
+  /* Likewise for a class; it may be opened several times. */                                       \
   X(Class_Open, void* graph, const KN_ClassName& name, void** cls)                                  \
   X(Class_Close, void* cls)                                                                         \
+  /* Writes out what the host holds back of the class. */                                           \
   X(Class_Flush, void* cls)                                                                         \
   /* Gives a null-terminated array of writable class names, freed by Graph_Free_Classes. */         \
   X(Graph_Get_Classes, void* graph, KN_ClassName*** classes)                                        \
@@ -38,21 +44,28 @@
   X(Area_Delete_Feature_Iterator, void* iterator)                                                   \
   /* Gives the next feature, or null at the end. The engine may change the record. */               \
   X(Get_Next_Feature, void* iterator, KN_Feature** feature)                                         \
+  /* Iterates over all features of the class. */                                                    \
   X(Table_Get_Feature_Iterator, void* cls, void** iterator)                                         \
   /* The selection is a null-terminated array of pointers to identifiers. */                        \
   X(Set_Get_Feature_Iterator, int64_t** selection, void* cls, void** iterator)                      \
   /* Gives an identifier that no feature of the class has. */                                       \
   X(Fid_Get_New, void* graph, void* cls, int64_t* fid)                                              \
+  /* The identifiers of an error feature, and what one stands for: glenvor/host_data.h. */          \
   X(ErrorFid_Get, KN_Class* error_class, int32_t class1, int64_t id1, int32_t class2, int64_t id2,  \
     int32_t rule, int64_t* fid, int64_t* second_id)                                                 \
   X(ErrorInfo_Get, KN_Class* error_class, int64_t fid, int64_t second_id, int32_t* rule,            \
     int32_t* class1, int64_t* id1, int32_t* class2, int64_t* id2, int32_t* flag)                    \
   /* Stores a copy of the feature; the record is used again for the next one. */                    \
   X(Class_Add_Feature, void* cls, KN_Feature* feature)                                              \
+  /* Replaces the feature of that identifier by a copy. */                                          \
   X(Class_Update_Feature, void* cls, KN_Feature* feature)                                           \
+  /* Is given the second identifier that the feature was lent with. */                              \
   X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
+  /* Whether the class's features carry Z and M values: 0 or not 0. */                              \
   X(Class_HasZM, void* cls, int32_t* has_z, int32_t* has_m)                                         \
+  /* So many steps of the operation are done. */                                                    \
   X(Process_Steps_Completed, void* graph, int32_t done, int32_t total)                              \
+  /* An operation that counts its steps several times begins anew. */                               \
   X(Start_Sequence, void* graph, int32_t number, int32_t total)                                     \
   /* Called with input set before a feature is buffered, without it before a result is stored. */   \
   X(Transform_Feature, void* cls, bool input, KN_Feature* feature)                                  \
@@ -60,9 +73,12 @@
   X(Distress_Report, KN_Status status, void* graph, int32_t done, int32_t total)                    \
   /* Asked a few times a second: any failure stops the operation. */                                \
   X(Interrupt_Call, void* graph)                                                                    \
+  /* So many features of a step are processed. */                                                   \
   X(Progress_Call, void* graph, int32_t step, int32_t steps, int32_t processed, int32_t total)      \
+  /* The pairs that a relate has found, and the features that it had to drop: glenvor/relate.h. */  \
   X(Graph_Output_Binary_Relation, KN_RelationTupleBuffer* buffer)                                   \
   X(Graph_Output_DropOut_List, KN_RelationTupleBuffer* buffer)                                      \
+  /* What happens to the tiles of an operation's quadtree. */                                       \
   X(Graph_Output_Tile_Info, void* graph, KN_TILELIST_ACTIONCODE action, int32_t id, int32_t level,  \
     int32_t tiles_per_side, int32_t column, int32_t row, int32_t parent_id, double xmin,            \
     double ymin, double xmax, double ymax)

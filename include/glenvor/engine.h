@@ -16,8 +16,15 @@ KN_API KN_Status KN_Context_Open(void** context);
 KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
 KN_API KN_Status KN_Context_Close(void* context);
 
-// Precision of computed coordinates: options 40, 41 (the default) and 55.
+// Precision of computed coordinates: KN_OPTION_PRECISION_DOUBLE (the default), _SINGLE or _FULL.
 KN_API void KN_Context_Set_Precision(void* context, KN_OPTION precision);
+
+// Which of the points of one rank keeps its place when they fall together. The option is not
+// checked, and others count as the first.
+//
+//   KN_OPTION_POINT_PREFERENCE_1  none, but for the ends of lines where a run merges once more
+//   KN_OPTION_POINT_PREFERENCE_2  a vertex of the input, before a computed crossing
+//   KN_OPTION_POINT_PREFERENCE_3  a computed crossing, before a vertex of the input
 KN_API KN_Status KN_Context_Set_ClusterPointTypePreference(void* context, KN_OPTION preference);
 
 // The frame and precision of operations on single shapes.
@@ -51,9 +58,15 @@ KN_API KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method
 KN_API KN_Status KN_Context_Set_M_AdjustmentMethod(void* context, int32_t method);
 KN_API KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method);
 
+// Whether a validation updates every area that it has integrated, or only those that changed.
 KN_API void KN_Context_Set_ForceValidateRegionUpdate(void* context, bool force);
+
+// Always KN_GEOMETRY_UNKNOWN: no operation leaves a verdict in the context.
 KN_API KN_GEOMETRY_STATUS KN_Context_Get_GeometryStatus(void* context);
 
+// The share of the processors, in per cent, that tiled overlays and buffers may take. Only all of
+// them makes a difference: it has the effect of the user's setting "Parallel". At first it is -1.
+constexpr int32_t KN_ALL_PROCESSORS = 100;
 KN_API KN_Status KN_Set_ParallelProcessingFactor(void* context, int32_t factor);
 KN_API KN_Status KN_Get_ParallelProcessingFactor(void* context, int32_t* factor);
 

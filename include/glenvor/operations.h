@@ -258,8 +258,7 @@ KN_API KN_Status KN_Areas_Subdivide_With_Tiles_DoArea(KN_Feature* area, int32_t 
 // KN_Labeled_Areas_Create_From_Lines for an extent ({2, 264} without). Only faces that lie within
 // it become areas: one that its border cuts counts as the outside, whose labels are deleted. With
 // MODE_UPDATE the old areas stay, and the two classes are then integrated as by
-// KN_Graph_Integrate_Tiled. A label on a line that bounds nothing may be deleted if that line
-// leads to a tile's border. {2, 46}, {2, 61} and {2, 59} for classes of the wrong kind. A failure
+// KN_Graph_Integrate_Tiled. {2, 46}, {2, 61} and {2, 59} for classes of the wrong kind. A failure
 // closes all four classes.
 KN_API KN_Status KN_Labeled_Areas_Create_From_Lines_Tiled(const KN_Mbr* extent, KN_Class* areas,
                                                           KN_Class* lines, KN_Class* labels,

@@ -15,6 +15,20 @@ struct KN_MemoryCache;
 struct knfeaturecache;
 struct KN_TileFeatureCache;
 
+// The type of a class. Each kind of features has two, which only integration, the splits and
+// coverages tell apart; a host in doubt takes the first.
+enum KN_CLASS_TYPE : int32_t {
+  KN_CLASS_AREAS = 1,
+  KN_CLASS_POLYGONS = 2,  // areas that are meant to divide the land, without overlaps
+  KN_CLASS_LINES = 3,
+  KN_CLASS_ARCS = 4,  // lines that are cut into several features where they meet anything
+  KN_CLASS_POINTS = 5,
+  KN_CLASS_NODES = 6,         // points that are meant to lie where arcs end
+  KN_CLASS_AREA_ERRORS = 10,  // what a validation has found
+  KN_CLASS_LINE_ERRORS = 11,
+  KN_CLASS_POINT_ERRORS = 12,
+};
+
 // The kind of a class's features.
 enum KN_FTYPE : int32_t {
   KN_FTYPE_AREA = 7,
@@ -66,7 +80,7 @@ enum KN_OPTION : int32_t {
   KN_OPTION_ERASE = 49,
   KN_OPTION_MERGE = 50,  // a union in which areas that overlap become one
   KN_OPTION_SYMMETRIC_DIFFERENCE = 51,
-  KN_OPTION_POINT_PREFERENCE_1 = 52,
+  KN_OPTION_POINT_PREFERENCE_1 = 52,  // what these prefer: glenvor/engine.h
   KN_OPTION_POINT_PREFERENCE_2 = 53,
   KN_OPTION_POINT_PREFERENCE_3 = 54,
   KN_OPTION_PRECISION_FULL = 55,  // 15 significant digits on a grid of up to 10^15 units
@@ -95,6 +109,8 @@ enum KN_RETRIEVAL_TYPE : int32_t {
   KN_RETRIEVAL_VALIDATION = 6,
 };
 
+// What has happened to a tile. When a split does not lessen the work, the children are cancelled
+// and their parent is restored, never to be split again.
 enum KN_TILELIST_ACTIONCODE : int32_t {
   KN_TILE_TOP_CREATED = 1,
   KN_TILE_TAKEN = 3,
@@ -124,7 +140,7 @@ struct KN_GraphName {
 struct KN_ClassName {
   char dataset[KN_NAME_SIZE];
   char graph[KN_NAME_SIZE];
-  int32_t type;  // 1, 2 areas; 3, 4 lines; 5, 6 points; 10, 11, 12 errors of those
+  int32_t type;  // a KN_CLASS_TYPE
   char name[136];
   double weight;       // 0 counts as 1, else 1 to 10
   uint32_t xy_rank;    // 0 counts as 1, at most 63
@@ -163,14 +179,14 @@ struct KN_ContextParams {
   double xy_scale, z_scale;
 };
 
-// What a context has done. The steps are those of the current or last operation; the counts of
-// features add up over the operations of the context, but tiled ones start those of what was loaded
-// anew.
+// What a context has done. The steps are those of the current operation, and 0 once all are done.
+// The counts add up over the operations of the context, but tiled and chunked ones start
+// `features_loaded` and the last two anew.
 struct KN_ProcessStats {
   int32_t steps_total, steps_done;
   int32_t features_loaded, features_updated, features_added, features_deleted;
-  int32_t further;
-  int32_t segment_estimate;
+  int32_t further;           // segments that the processor has made, in steps of 1,000
+  int32_t segment_estimate;  // of the input that was loaded for a tile
 };
 
 // An open graph, made by KN_Graph_Open and freed by KN_Graph_Close.
@@ -233,6 +249,10 @@ struct KN_AttributeRow {
 
 // A feature on its way between host and engine. The record frees nothing: shape, rows and parentage
 // belong to whoever made the feature.
+//
+// Parentage tells where the segments of a shape come from. It is a count, then three words for each
+// run of segments, in the shape's order: its first vertex (from 1, over all parts), its number of
+// segments, and its source.
 struct KN_PUBLIC KN_Feature {
   int64_t id = 0;
   int64_t related_id = 0;
@@ -240,7 +260,7 @@ struct KN_PUBLIC KN_Feature {
   int32_t part = 0;
   int32_t* shape = nullptr;          // a shape buffer
   KN_AttributeRow** rows = nullptr;  // null-terminated, may be null
-  int32_t* parentage = nullptr;      // KN_SegmentParentage words, may be null
+  int32_t* parentage = nullptr;      // may be null
 
   virtual ~KN_Feature() = default;
 };

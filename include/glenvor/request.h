@@ -146,6 +146,9 @@ using KN_IdTableHook = int32_t (*)(void* image, int32_t operation, uint32_t id, 
 using KN_IdToXYHook = int32_t (*)(const OvParamBlock* params, int32_t operation, int32_t id,
                                   double* first, double* second);
 
+// What the features of a layer are read as.
+enum KN_LAYER_TYPE : int32_t { KN_LAYER_POINTS = 1, KN_LAYER_LINES = 2, KN_LAYER_AREAS = 3 };
+
 // What a layer of a spatial database holds.
 enum KN_OUTPUT_TYPE : int32_t {
   KN_OUTPUT_POLY = 1,    // of an area result: its polygons
@@ -162,6 +165,9 @@ enum KN_OUTPUT_TYPE : int32_t {
 // in the first mode so do their keys.
 enum OvRelatePointMode : int32_t { OV_POINTS_BY_SOURCE = 1, OV_POINT_REFS_BY_SOURCE = 2 };
 
+// The layout is part of the interface, so these fields keep their places although no run reads
+// them: ValidateSwitch1, GeodesicDeloopSwitch, LoadCoordModelHook, PointIdHook, RegionMergeHook,
+// IdTableHook, TrackPointTables, TrackNumber, RegionMerge, EndCap and Reserved.
 struct OverlayControlData {
   int32_t LayerCount;                // 1 to 32
   double Tolerance;                  // XY cluster tolerance in data units
@@ -170,7 +176,7 @@ struct OverlayControlData {
   char InputFile[32][KN_NAME_SIZE];  // where each layer comes from
   double Weight[32];
   int32_t Rank[32];
-  int32_t LayerType[32];  // 1 point, 2 line, 3 area
+  int32_t LayerType[32];  // each a KN_LAYER_TYPE
   KN_ClassImage* LayerImage[32];
   char CodeFile[KN_NAME_SIZE];    // selection expression in braces, or a file that holds it
   char OutputRoot[KN_NAME_SIZE];  // what the names of all results begin with
@@ -257,10 +263,11 @@ struct OverlayControlData {
 
   int32_t RuleType[50];
   int32_t RuleTypeCount;
-  int32_t PointPreference;  // 1, 2 or 3
-  int32_t ValidationMode;   // 0 to 3
-  int32_t BufferDistanceSet, RawDissolve, EndCap;
-  double BufferDistance;
+  int32_t PointPreference;    // 1, 2 or 3
+  int32_t ValidationMode;     // 0 to 3
+  int32_t BufferDistanceSet;  // 1: OV_OP_DISSOLVE holds vertices on the edge of the globe in place
+  int32_t RawDissolve, EndCap;
+  double BufferDistance;  // the central meridian of that globe
   int32_t Reserved;
   int32_t LargestSeamGroup;
 };

@@ -429,10 +429,9 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_CRACK_OVERFLOW = 285,       // too many segments meet in one place
   OV_ALLOCATION_LIMIT_LISTS = 287,  // the allocation limit is reached while lists grow
   OV_OUT_OF_MEMORY = 288,
-  OV_NO_SUCH_PIECE = 289,         // a tile has stored no piece of that number
-  OV_CLOCK = 292,                 // a profile clock cannot be started
-  OV_NO_WORK_AREA = 294,          // memory for the run's work area could not be had
-  OV_NO_PARAMS = 295,             // memory for the run's parameters could not be had
-  OV_CLUSTER_LINK = 296,          // clustered vertices are linked in a ring
-  OV_NO_SUCH_TABLE_ACTION = 334,  // not an action on the table of pieces
+  OV_NO_SUCH_PIECE = 289,  // a tile has stored no piece of that number
+  OV_CLOCK = 292,          // a profile clock cannot be started
+  OV_NO_WORK_AREA = 294,   // memory for the run's work area could not be had
+  OV_NO_PARAMS = 295,      // memory for the run's parameters could not be had
+  OV_CLUSTER_LINK = 296,   // clustered vertices are linked in a ring
 };

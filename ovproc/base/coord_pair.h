@@ -5,3 +5,9 @@ struct OvCoord {
   double x, y;
   constexpr bool operator==(const OvCoord&) const = default;
 };
+
+// Of two places of that or any other record of an x and a y in doubles.
+template <class Place>
+constexpr double ov_squared_distance(const Place& a, const Place& b) {
+  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
+}

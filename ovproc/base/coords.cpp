@@ -14,21 +14,17 @@ bool is_range(double range) {
   return range > 0 && std::isfinite(range);
 }
 
-double whole_log10(double value) {
-  return std::trunc(std::log10(value));
-}
-
 double largest_digits(int32_t precision) {
   return precision == 3 ? 15 : 9;
 }
 
 // The decimal digits that a range keeps on the grid when its coordinates have `significant` ones.
 double range_digits(double significant, double minimum, double maximum) {
-  return significant - whole_log10(std::max(std::fabs(minimum), std::fabs(maximum))) +
-         whole_log10(maximum - minimum);
+  return significant - ov_whole_log10(std::max(std::fabs(minimum), std::fabs(maximum))) +
+         ov_whole_log10(maximum - minimum);
 }
 
-// The centred mapping of a Z or M range; false when it is empty. Leaves the grid range to do.
+// The centred mapping of a Z or M range; false when it is empty.
 bool setup_value(OvCoordValue& value, int32_t precision, double minimum, double maximum) {
   value.minimum = minimum;
   value.maximum = maximum;
@@ -40,24 +36,6 @@ bool setup_value(OvCoordValue& value, int32_t precision, double minimum, double 
   value.inverse_scale = 1 / value.scale;
   value.origin = (minimum + maximum) / 2;
   return true;
-}
-
-template <class IsMissing>
-void set_grid_range(OvCoordValue& value, OvRounding rounding, IsMissing is_missing) {
-  const auto to_grid = [&](double v) {
-    return !value.present || is_missing(v)
-               ? OV_GRID_NULL
-               : ov_coord_to_grid(v, value.origin, value.scale, rounding);
-  };
-  value.grid_minimum = to_grid(value.minimum);
-  value.grid_maximum = to_grid(value.maximum);
-}
-
-void set_z_grid_range(OvCoordConversion& c) {
-  set_grid_range(c.z, c.rounding, [&](double z) { return z == c.z.null_value; });
-}
-void set_m_grid_range(OvCoordConversion& c) {
-  set_grid_range(c.m, c.rounding, [](double m) { return m < OV_NO_VALUE_BELOW; });
 }
 
 void set_extent(OvCoordXY& xy, double xmin, double ymin, double xmax, double ymax) {
@@ -104,11 +82,13 @@ void set_false_origin(OvCoordConversion& c, const OvCoordParams& params, const O
   c.z = false_origin_value(params.z_scale, params.false_z, extent.zmin, extent.zmax);
   c.m = false_origin_value(params.m_scale, params.false_m, extent.mmin, extent.mmax);
   c.z.null_value = extent.z_null;
-  set_z_grid_range(c);
-  set_m_grid_range(c);
 }
 
 }  // namespace
+
+double ov_whole_log10(double value) {
+  return std::trunc(std::log10(value));
+}
 
 int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
                           double xmax, double ymax) {
@@ -132,14 +112,11 @@ int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, d
                          double null_value) {
   if (!setup_value(c.z, precision, zmin, zmax)) return OV_EXTENT_Z_EMPTY;
   c.z.null_value = null_value;
-  set_z_grid_range(c);
   return 0;
 }
 
 int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax) {
-  if (!setup_value(c.m, precision, mmin, mmax)) return OV_EXTENT_M_EMPTY;
-  set_m_grid_range(c);
-  return 0;
+  return setup_value(c.m, precision, mmin, mmax) ? 0 : OV_EXTENT_M_EMPTY;
 }
 
 int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params) {

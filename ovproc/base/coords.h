@@ -27,6 +27,9 @@ constexpr int32_t ov_precision_kind(KN_OPTION option) {
                                                 : 0;
 }
 
+// The power of ten of a value, cut towards zero.
+double ov_whole_log10(double value);
+
 // Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows. An empty range
 // gives 88 (X), 89 (Y), 138 (Z) or 141 (M) and leaves the mapping partly set.
 int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,

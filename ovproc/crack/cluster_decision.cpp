@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "ovproc/base/coord_pair.h"
+
 namespace {
 
 struct Place {
@@ -13,10 +15,6 @@ Place centre(const OvCluster& cluster) {
   return {cluster.x, cluster.y};
 }
 
-double squared_distance(const Place& a, const Place& b) {
-  return (a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y);
-}
-
 Place between(const Place& a, double share_a, const Place& b, double share_b) {
   return {share_a * a.x + share_b * b.x, share_a * a.y + share_b * b.y};
 }
@@ -25,12 +23,12 @@ Place between(const Place& a, double share_a, const Place& b, double share_b) {
 // leaves a doubt, the members are asked.
 bool is_within(const OvCluster& cluster, const Place& place, double tolerance) {
   constexpr double kWithoutDoubt = 1 - 1e-9;
-  const double shift = std::sqrt(squared_distance(centre(cluster), place));
+  const double shift = std::sqrt(ov_squared_distance(centre(cluster), place));
   if (shift + cluster.reach <= tolerance * kWithoutDoubt) return true;
   const OvVertex* member = cluster.member;
   do {
     const Place at{static_cast<double>(member->at.x), static_cast<double>(member->at.y)};
-    if (squared_distance(at, place) > tolerance * tolerance) return false;
+    if (ov_squared_distance(at, place) > tolerance * tolerance) return false;
     member = member->cluster;
   } while (member != cluster.member);
   return true;
@@ -45,7 +43,7 @@ bool is_in_extent(const OvWorkArea& work, const Place& place) {
 
 // Where a repelled cluster goes: away from the other one, past the reach of any merge.
 Place pushed_from(const Place& fixed, const Place& middle, double tolerance) {
-  const double half_way = std::sqrt(squared_distance(fixed, middle));
+  const double half_way = std::sqrt(ov_squared_distance(fixed, middle));
   const double stretch = (2 * tolerance + 1) / half_way;
   return {fixed.x + stretch * (middle.x - fixed.x), fixed.y + stretch * (middle.y - fixed.y)};
 }
@@ -91,8 +89,8 @@ OvClusterDecision ov_cluster_decide_repel(const OvWorkArea& work, const OvCluste
   if (top.rank == near.rank) return {};
 
   if (!is_in_extent(work, middle) ||
-      squared_distance(centre(top), middle) > tolerance * tolerance ||
-      squared_distance(centre(near), middle) > tolerance * tolerance) {
+      ov_squared_distance(centre(top), middle) > tolerance * tolerance ||
+      ov_squared_distance(centre(near), middle) > tolerance * tolerance) {
     return {};
   }
   if (centre(leading) != middle && !yielding.repelled) {

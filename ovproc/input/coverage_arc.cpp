@@ -5,16 +5,14 @@
 namespace {
 
 double distance(const OvCoord& a, const OvCoord& b) {
-  const double dx = b.x - a.x, dy = b.y - a.y;
-  return std::sqrt(dx * dx + dy * dy);
+  return std::sqrt(ov_squared_distance(a, b));
 }
 
 }  // namespace
 
 double ov_input_grid_distance(const OvWorkArea& work, const OvPoint& a, const OvPoint& b) {
   const OvCoordConversion& c = work.frame.mapping;
-  return distance({ov_coord_x_from_grid(c, a.x), ov_coord_y_from_grid(c, a.y)},
-                  {ov_coord_x_from_grid(c, b.x), ov_coord_y_from_grid(c, b.y)});
+  return distance(ov_coord_xy_from_grid<OvCoord>(c, a), ov_coord_xy_from_grid<OvCoord>(c, b));
 }
 
 double ov_input_arc_length(std::span<const OvCoord> arc) {

@@ -10,9 +10,6 @@
 
 namespace {
 
-constexpr int32_t kLineFeature = 8;  // the kind by which the identity hook looks lines up
-constexpr int32_t kReadTwice = 3;    // the class type of lines that are read twice
-
 // Lines run through areas of their own layer in some runs: all of them then lie outside.
 bool lies_outside(const OvWorkArea& work) {
   return work.params->markers.points_after_areas || work.params->code_is(OV_OP_AUTO_COMPLETE);
@@ -164,7 +161,7 @@ int32_t find_class_type(const OvFeatureRecord& record, int32_t& type) {
   int64_t id;
   int32_t class_number;
   const KN_ClassName* class_name;
-  return request.RecordIdentityHook(request.ProgressImage, record.feature, kLineFeature, &id,
+  return request.RecordIdentityHook(request.ProgressImage, record.feature, KN_FTYPE_LINE, &id,
                                     &class_number, &class_name, &type);
 }
 
@@ -192,7 +189,7 @@ int32_t ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {
   return read_layer(work, layer, nullptr, choose_stretch);
 }
 
-// Lines of some classes are read twice: once to be joined with what they meet, and once with
+// Lines that stay whole are read twice: once to be joined with what they meet, and once with
 // vertices of their own, each time with half their weight.
 int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
@@ -203,7 +200,7 @@ int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
   return ov_input_each_record(record, [&]() -> int32_t {
     int32_t type;
     if (const int32_t status = find_class_type(record, type)) return status;
-    if (type != kReadTwice) return add_line_with_areas(record, outside, 1);
+    if (type != KN_CLASS_LINES) return add_line_with_areas(record, outside, 1);
     if (const int32_t status = add_line_with_areas(record, outside, 0.5)) return status;
     const OvInputSwitches input = work.input;
     work.input.own_numbering = work.input.area_result = false;

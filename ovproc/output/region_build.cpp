@@ -42,14 +42,12 @@ void copy_services(const OverlayControlData& request, OverlayControlData& copy) 
        &C::GetRuleSwitchHook, &C::AbortHook, &C::DistressHook, &C::InterruptHook,
        &C::StepProgressHook, &C::StepProgressStreamHook, &C::ProcessorOption,
        &C::RecordIdentityHook, &C::RecordRankHook, &C::GraphPrecisionHook, &C::StoreCoordModelHook,
-       &C::LoadCoordModelHook, &C::StoreBaselineHook, &C::AddRunStatsHook, &C::LoadBaselineHook,
-       &C::SaveWorkAreaHook, &C::LoadWorkAreaHook, &C::CountProcessedHook, &C::RuleCheckHook,
-       &C::PrecisionKindHook, &C::DecrementCounterHook, &C::NestingLevelHook, &C::ListStorageHook,
-       &C::FindPointHook, &C::PointIdHook, &C::RegionMergeHook, &C::RelatePairHook,
-       &C::IdLookupHook, &C::IdTableHook, &C::IdToXYHook);
+       &C::StoreBaselineHook, &C::AddRunStatsHook, &C::LoadBaselineHook, &C::SaveWorkAreaHook,
+       &C::LoadWorkAreaHook, &C::CountProcessedHook, &C::RuleCheckHook, &C::PrecisionKindHook,
+       &C::DecrementCounterHook, &C::NestingLevelHook, &C::ListStorageHook, &C::FindPointHook,
+       &C::RelatePairHook, &C::IdLookupHook, &C::IdToXYHook);
   take(&C::ProgressImage, &C::ValidationObject, &C::NestingMap, &C::ListStorageCache,
-       &C::SharedPointTable, &C::TrackPointTables, &C::TrackNumber, &C::RegionMerge,
-       &C::RelationSet, &C::IdMap);
+       &C::SharedPointTable, &C::RelationSet, &C::IdMap);
 }
 
 void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {

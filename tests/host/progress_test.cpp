@@ -208,17 +208,15 @@ TEST_F(Progress, WhatOneRunLeavesForTheNext) {
   OvWorkArea first, second;
   first.frame.xy_high = 77;
   KN_Service_Load_WorkArea_Defaults(context, &second);
-  KN_Service_Load_Coord_Model(context, &second);
-  EXPECT_EQ(second.frame.mapping.xy.scale, 0);
+  EXPECT_EQ(second.frame.xy_high, 0);
 
   KN_Service_Save_WorkArea(context, &first);
   OvCoordConversion model;
   model.xy.scale = 1000;
   EXPECT_EQ(KN_Service_Store_Coord_Model(context, &model), 0);
   KN_Service_Load_WorkArea_Defaults(context, &second);
-  KN_Service_Load_Coord_Model(context, &second);
   EXPECT_EQ(second.frame.xy_high, 77);
-  EXPECT_EQ(second.frame.mapping.xy.scale, 1000);
+  EXPECT_EQ(inside().model.xy.scale, 1000);
 
   inside().counts.processed = 2'147'482'646;
   for (int i = 0; i < 3; ++i) KN_Service_Count_Processed(image.get(), 1000);

@@ -124,8 +124,6 @@ TEST(Tolerance, OfARunOnTheGrid) {
   EXPECT_DOUBLE_EQ(run.params.xy_used, 0.19);
   EXPECT_DOUBLE_EQ(run.params.cluster_tolerance, 1.9 * std::sqrt(2.0));
   EXPECT_EQ(run.params.z_tolerance_grid, 1.5);
-  EXPECT_EQ(run.work.frame.mapping.z.grid_maximum, 800);
-  EXPECT_EQ(run.work.frame.mapping.m.grid_maximum, OV_GRID_NULL);
 
   EXPECT_EQ(run.set_up(200), 0);  // a fifth of the width
   EXPECT_EQ(run.set_up(200.5), OV_TOLERANCE_TOO_LARGE);

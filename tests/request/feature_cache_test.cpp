@@ -107,7 +107,6 @@ TEST_F(FeatureCacheTest, KeepsTheValuesAndTheParentageOfLines) {
   const Shape upright{Geometry::polyline, {{{0, 0, 1}, {0, 0, 7}, {3, 0, 2}}}, true};
   put(1, upright, {}, KN_CACHE_FIRST_ROW, {1, 2, 1, 77});
   knfeaturecache_Finish(*cache);
-  EXPECT_EQ(cache->segment_limit, 1'000'000);
   const KN_Feature& line = *knfeaturecache_Next_Feature_For_Class(*cache, true);
   EXPECT_EQ(memory_host::read_shape(line.shape), upright);
   EXPECT_EQ(std::vector(line.parentage, line.parentage + 4), (std::vector{1, 2, 1, 77}));
@@ -118,7 +117,6 @@ TEST_F(FeatureCacheTest, KeepsTheValuesAndTheParentageOfLines) {
   EXPECT_TRUE(knfeaturecache_Get_Feature_Values(*cache, line, a, b) && a == 2 && b == 3);
 
   knfeaturecache_Finish(*cache, false);
-  EXPECT_EQ(cache->segment_limit, 1'500'000);
   EXPECT_EQ(knfeaturecache_Next_Feature(*cache)->parentage, nullptr);
   EXPECT_EQ(thrown([&] { knfeaturecache_Get_Area_Feature(*cache, 1); }), (KN_Status{2, 5}));
 }

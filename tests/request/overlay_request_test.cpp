@@ -41,12 +41,13 @@ TEST(OverlayRequest, AFreshRequestHoldsExactlyTheDefaults) {
     std::memcpy(&service, reinterpret_cast<char*>(&rest) + at, sizeof service);
     if (!service) without_service.push_back(at);
   }
-  // The last ones come with the objects that an operation lends to its run.
+  // These come with the objects that an operation lends to its run, or no run calls them.
   EXPECT_EQ(
       without_service,
       (std::vector<std::size_t>{
           offsetof(OverlayControlData, CounterData), offsetof(OverlayControlData, ProcessorOption),
-          offsetof(OverlayControlData, RuleCheckHook),
+          offsetof(OverlayControlData, LoadCoordModelHook),
+          offsetof(OverlayControlData, RuleCheckHook), offsetof(OverlayControlData, PointIdHook),
           offsetof(OverlayControlData, RegionMergeHook),
           offsetof(OverlayControlData, RelatePairHook), offsetof(OverlayControlData, IdLookupHook),
           offsetof(OverlayControlData, IdTableHook)}));
@@ -88,21 +89,15 @@ class ServicesTest : public RequestTest {
 TEST_F(ServicesTest, LookIntoWhatTheOperationLent) {
   OvCoordConversion model;
   model.xy.scale = 10;
-  KN_PointTable shared, first, second_track;
+  KN_PointTable shared;
   shared.insert({1, 0, 0, 31, 2, 3});
-  second_track.insert({1, 0, 0, 32, 2, 3});
-  const KN_PointTable* tracks[] = {&first, &second_track};
   control.SharedPointTable = &shared;
-  control.TrackPointTables = tracks;
-  control.TrackNumber = 2;
   int64_t id = -1;
   control.FindPointHook(&params, &model, 2, 20, 30, &id);
   EXPECT_EQ(id, -1);
   control.FindPointHook(&params, &model, 1, 20, 30, &id);
   EXPECT_EQ(id, 31);
-  control.PointIdHook(&params, &model, 1, 20, 30, &id);
-  EXPECT_EQ(id, 32);
-  control.PointIdHook(&params, &model, 1, 20, 31, &id);
+  control.FindPointHook(&params, &model, 1, 20, 31, &id);
   EXPECT_EQ(id, 0);
 
   KN_IdPointMap_Add_XY(image.values, 4, 1.5, 0.5);

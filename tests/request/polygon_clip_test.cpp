@@ -24,7 +24,7 @@ Clipped clip(const Shape& shape, std::vector<int32_t> parentage = {0}) {
   area.shape = words.data();
   area.parentage = parentage.data();
   KN_AreaClipper clipper;
-  const KN_Feature clipped = clipper.clip(area, kTen);
+  const KN_Feature clipped = clipper.clip(area, {kTen});
   const int32_t* block = clipped.parentage;
   return {memory_host::read_shape(clipped.shape), {block, block ? block + 1 + 3 * *block : block}};
 }

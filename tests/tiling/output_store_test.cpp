@@ -118,12 +118,6 @@ TEST_F(Seams, PiecesOfOneKeyShareItsRowsAndCount) {
   EXPECT_EQ(params.request.IdLookupHook(&params, 2, &ends.first, &ends.last), 0);
   EXPECT_EQ(ends, (KN_PieceEnds{3, -4}));
   EXPECT_EQ(params.request.IdLookupHook(&params, 5, &ends.first, &ends.last), 289);
-
-  seam->seam_stores[0] = &store;
-  uint32_t first = 0, last = 0;
-  EXPECT_EQ(KN_IdTable_Action(seam.get(), 2, 4, &first, &last), 0);
-  EXPECT_EQ(std::pair(first, last), std::pair(7u, 8u));
-  EXPECT_EQ(KN_IdTable_Action(seam.get(), 3, 4, &first, &last), 334);
 }
 
 TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {

@@ -19,11 +19,6 @@ std::optional<KN_Mbr> box_of(const KN_Feature& feature) {
   return KN_Shape_Box(feature.shape, layout);
 }
 
-void make_lists(KN_FeatureBoxIndex& index, std::size_t last_tile) {
-  if (index.tiles.size() < last_tile)
-    KN_Insert_At_Site(kTileSite, [&] { index.tiles.resize(last_tile); });
-}
-
 void add_to_tile(std::vector<int32_t>& list, int32_t position) {
   KN_Insert_At_Site(kMemberSite, [&] { list.push_back(position); });
 }
@@ -59,7 +54,7 @@ void KN_FeatureBoxIndex_Assign_Tiles(KN_FeatureBoxIndex& index, const KN_TileTre
   if (!std::ranges::is_sorted(index.boxes, {}, &KN_FeatureBox::id))
     std::ranges::stable_sort(index.boxes, {}, &KN_FeatureBox::id);
   index.tiles.clear();
-  make_lists(index, tree.tiles.size());
+  KN_Grow_At_Site(kTileSite, index.tiles, tree.tiles.size());
   for (int32_t position = 0; position < std::ssize(index.boxes); ++position) {
     if (tree.tiles.empty()) throw KN_STATUS_OUTSIDE_TILES;
     const KN_TileRange range = KN_TileTree_Top_Range(tree, index.boxes[position].box);
@@ -73,7 +68,7 @@ void KN_FeatureBoxIndex_Assign_Tiles(KN_FeatureBoxIndex& index, const KN_TileTre
 
 void KN_FeatureBoxIndex_Split_Tile(KN_FeatureBoxIndex& index, const KN_Tile& tile) {
   if (!tile.children.back()) throw KN_STATUS_NO_CURRENT_TILE;
-  make_lists(index, tile.children.back()->id);
+  KN_Grow_At_Site(kTileSite, index.tiles, tile.children.back()->id);
   for (const int32_t position : std::exchange(index.tiles[tile.id - 1], {})) {
     bool placed = false;
     for (const KN_Tile* child : tile.children) {

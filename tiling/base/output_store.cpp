@@ -44,9 +44,9 @@ void for_each_key(std::span<KN_KeyGroup> sorted, Visit&& visit) {
 
 // ---- Services
 
-template <class Tag>
-int32_t give_ends(const KN_TileOutputStore* store, int32_t piece, Tag* first, Tag* last) {
-  const KN_PieceEnds* ends = store ? KN_TileOutputStore_Find_Piece(*store, piece) : nullptr;
+int32_t look_up_ends(const OvParamBlock* params, int32_t piece, int32_t* first, int32_t* last) {
+  const auto& store = *static_cast<const KN_TileOutputStore*>(params->request.IdMap);
+  const KN_PieceEnds* ends = KN_TileOutputStore_Find_Piece(store, piece);
   if (!ends) return OV_NO_SUCH_PIECE;
   *first = ends->first;
   *last = ends->last;
@@ -194,20 +194,7 @@ const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& stor
 
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request) {
   request.control.IdMap = &store;
-  request.control.IdTableHook = KN_IdTable_Action;
-  request.control.IdLookupHook = [](const OvParamBlock* params, int32_t piece, int32_t* first,
-                                    int32_t* last) {
-    return give_ends(static_cast<KN_TileOutputStore*>(params->request.IdMap), piece, first, last);
-  };
-}
-
-int32_t KN_IdTable_Action(void* image, int32_t operation, uint32_t piece, uint32_t* first,
-                          uint32_t* last) {
-  constexpr int32_t kKeepPieces = 1, kFindPiece = 2;
-  if (operation == kKeepPieces) return 0;
-  if (operation != kFindPiece) return OV_NO_SUCH_TABLE_ACTION;
-  const KN_LockGuard action(KN_ActionLock);
-  return give_ends(static_cast<KN_ClassImage*>(image)->seam_stores[0], piece, first, last);
+  request.control.IdLookupHook = look_up_ends;
 }
 
 // ---- Lines that were written already

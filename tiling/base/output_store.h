@@ -122,11 +122,6 @@ const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& stor
 // Lets a seam run look up the end tags of pieces; 289 for a piece that is not there.
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request);
 
-// The same lookup in an image's first store, as operation 2. Operation 1, which asks that all
-// pieces be kept, finds nothing left to do. 334 for any other.
-int32_t KN_IdTable_Action(void* image, int32_t operation, uint32_t piece, uint32_t* first,
-                          uint32_t* last);
-
 // ---- Lines that were written already
 
 // Notes the feature's identifier under its envelope; gives all that were noted under an envelope

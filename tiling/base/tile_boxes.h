@@ -5,6 +5,7 @@
 
 #include "host/mbr.h"
 #include "host/run_status.h"
+#include "request/result_writer.h"
 
 inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {
   return std::min(0.25 * (tile.extent.xmax - tile.extent.xmin),
@@ -13,12 +14,14 @@ inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, d
 
 // What lies inside this box is of no concern to any other tile.
 inline KN_Mbr KN_Tile_Inner_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
-  return KN_Mbr_Widened(tile.extent, -KN_Tile_Margin(tile, graph, 100));
+  constexpr double kInnerMargin = 100;
+  return KN_Mbr_Widened(tile.extent, -KN_Tile_Margin(tile, graph, kInnerMargin));
 }
 
-// What lies outside this box is of no concern to the tile.
-inline KN_Mbr KN_Tile_Outer_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
-  return KN_Mbr_Widened(tile.extent, KN_Tile_Margin(tile, graph, 1000));
+// What lies beyond this margin is of no concern to the tile.
+inline KN_ClipWindow KN_Tile_Outer_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
+  constexpr double kOuterMargin = 1000;
+  return {tile.extent, KN_Tile_Margin(tile, graph, kOuterMargin)};
 }
 
 // By so many tolerances a tile or chunk looks across its inner sides, where it does.

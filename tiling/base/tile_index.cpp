@@ -32,11 +32,6 @@ KN_Mbr reach_of(const KN_TileFeatureIndex& index, int32_t position) {
   return KN_Mbr_Widened(index.features[position].envelope, index.margin);
 }
 
-void make_entries(KN_TileFeatureIndex& index, std::size_t last_tile) {
-  if (index.tiles.size() < last_tile)
-    KN_Insert_At_Site(kTileSite, [&] { index.tiles.resize(last_tile); });
-}
-
 void add_to_tile(const KN_TileFeatureIndex& index, KN_TileMembers& members, int32_t position) {
   KN_Insert_At_Site(kMemberSite, [&] { members.positions.push_back(position); });
   const KN_IndexedFeature& feature = index.features[position];
@@ -58,7 +53,7 @@ void KN_TileFeatureIndex_Add_Feature(KN_TileFeatureIndex& index, int32_t class_n
 
 void KN_TileFeatureIndex_Assign_Tiles(KN_TileFeatureIndex& index, const KN_TileTree& tree) {
   sort_by_key(index.features);
-  make_entries(index, tree.tiles.size());
+  KN_Grow_At_Site(kTileSite, index.tiles, tree.tiles.size());
   for (int32_t position = 0; position < std::ssize(index.features); ++position) {
     const KN_TileRange range = KN_TileTree_Top_Range(tree, reach_of(index, position));
     if (range.first_row >= range.end_row || range.first_column >= range.end_column)
@@ -71,7 +66,7 @@ void KN_TileFeatureIndex_Assign_Tiles(KN_TileFeatureIndex& index, const KN_TileT
 
 void KN_TileFeatureIndex_Split_Tile_Keep(KN_TileFeatureIndex& index, const KN_Tile& tile) {
   if (!tile.children.back()) throw KN_STATUS_NO_CURRENT_TILE;
-  make_entries(index, tile.children.back()->id);
+  KN_Grow_At_Site(kTileSite, index.tiles, tile.children.back()->id);
   for (const int32_t position : index.tiles[tile.id - 1].positions) {
     const KN_Mbr reach = reach_of(index, position);
     for (const KN_Tile* child : tile.children)
@@ -93,7 +88,7 @@ void KN_TileFeatureIndex_Add_Split_Feature(KN_TileFeatureIndex& index, const KN_
                                            int32_t class_number, const KN_Feature& feature) {
   const auto position = static_cast<int32_t>(index.features.size());
   KN_TileFeatureIndex_Add_Feature(index, class_number, feature);
-  make_entries(index, tree.tiles.size());
+  KN_Grow_At_Site(kTileSite, index.tiles, tree.tiles.size());
   for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, reach_of(index, position))) {
     std::vector<int32_t>& positions = index.tiles[tile->id - 1].positions;
     if (positions.empty()) continue;
