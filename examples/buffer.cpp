@@ -2,6 +2,7 @@
 // coordinates are longitudes and latitudes, and the distance is in metres on the earth. Without
 // arguments it shows both.
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -58,6 +59,10 @@ void buffer(const Arguments& given) {
   Scene scene;
   Layer& input = scene.read("input", given[0]);
   Layer& output = scene.add("output", KN_CLASS_AREAS);
+  const KN_Mbr box = scene.extent();
+  if (geodesic &&
+      (std::max(-box.xmin, box.xmax) > kGlobe.xmax || std::max(-box.ymin, box.ymax) > kGlobe.ymax))
+    throw std::runtime_error("a longitude or latitude lies off the globe");
   scene.open(grid_for(geodesic ? kGlobe : scene.extent(2 * std::abs(distance))));
   check(geodesic ? on_earth(input, output, distance) : in_plane(input, output, distance));
   print(output);

@@ -2,7 +2,6 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <exception>
 
 #include "scene.h"
 
@@ -40,7 +39,7 @@ void print_parcels(void* context, KN_Class* parcels, const KN_Mbr& window) {
   }
 }
 
-void run() {
+void add_and_read(const Arguments&) {
   MemoryHost host({0, 0, 100, 100});
   const KN_ClassName parcels_name = host.add_class("parcels", KN_CLASS_AREAS).name;
 
@@ -63,13 +62,6 @@ void run() {
 
 }  // namespace
 
-int main() {
-  try {
-    check(KN_Engine_Start());
-    run();
-    check(KN_Engine_Stop());
-  } catch (const std::exception& failure) {
-    std::fprintf(stderr, "%s\n", failure.what());
-    return 1;
-  }
+int main(int count, char** arguments) {
+  return run(count, arguments, {"features", {}}, add_and_read);
 }

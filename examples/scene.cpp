@@ -27,11 +27,26 @@ constexpr Reason kReasons[] = {
     {{KN_KIND_ENGINE, KN_STATUS_NOT_POINTS}, "points are needed here"},
     {{KN_KIND_ENGINE, KN_STATUS_OVERLAY_TYPE}, "there is no such overlay of these shapes"},
     {{KN_KIND_ENGINE, KN_STATUS_RADIUS}, "the distance is 0"},
+    {{KN_KIND_ENGINE, KN_STATUS_EMPTY_BUFFER}, "the distance is too small"},
+    {{KN_KIND_ENGINE, KN_STATUS_EMPTY_CIRCLE}, "the distance is too small"},
+    {{KN_KIND_PROCESSOR, OV_GRAPH_TOLERANCE}, "the tolerance must be above 0"},
     {{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE}, "the tolerance exceeds a fifth of the extent"},
     {{KN_KIND_PROCESSOR, OV_X_OUT_OF_RANGE}, "an x coordinate lies off the grid"},
     {{KN_KIND_PROCESSOR, OV_Y_OUT_OF_RANGE}, "a y coordinate lies off the grid"},
     {{KN_KIND_PROCESSOR, OV_CRACK_OVERFLOW}, "too many segments meet in one place"},
+    {{KN_KIND_PROCESSOR, OV_GEODESIC_POLES}, "a buffer would cover both poles"},
+    {{KN_KIND_PROCESSOR, OV_SOURCE_KIND}, "a file is of no kind that the engine reads"},
+    {{KN_KIND_PROCESSOR, OV_TEXT_OPEN},
+     "a name without \".shp\" is of a text table, and none opens"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_OPEN}, "a shapefile cannot be opened"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_READ}, "a shapefile is damaged"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_TYPE}, "a shapefile holds no polygons"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_WRITE}, "the result cannot be written"},
 };
+
+KN_Mbr widened(const KN_Mbr& box, double margin) {
+  return {box.xmin - margin, box.ymin - margin, box.xmax + margin, box.ymax + margin};
+}
 
 int32_t class_type(const Shape& shape) {
   if (shape.geometry == Geometry::polygon) return KN_CLASS_AREAS;
@@ -91,7 +106,9 @@ std::map<int32_t, Shape> read_shapes(const std::string& file) {
   return shapes;
 }
 
-KN_GraphParams grid_for(const KN_Mbr& extent) {
+KN_GraphParams grid_for(KN_Mbr extent) {
+  // A single point or a level line must have some room too.
+  if (extent.xmin == extent.xmax || extent.ymin == extent.ymax) extent = widened(extent, 1);
   KN_GraphParams params{};
   params.extent = extent;
   const KN_OPTION precision = KN_OPTION_PRECISION_DOUBLE;
@@ -130,9 +147,7 @@ KN_Mbr Scene::extent(double margin) const {
              std::max(all.xmax, box.xmax), std::max(all.ymax, box.ymax)};
     }
   }
-  // A single point or a level line must have some room too.
-  if (margin == 0 && (all.xmin == all.xmax || all.ymin == all.ymax)) margin = 1;
-  return {all.xmin - margin, all.ymin - margin, all.xmax + margin, all.ymax + margin};
+  return widened(all, margin);
 }
 
 void Scene::open(const KN_GraphParams& params) {

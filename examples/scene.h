@@ -27,7 +27,7 @@ std::string sample(const std::string& name);
 std::map<int32_t, Shape> read_shapes(const std::string& file);
 
 // The finest grid for data in the extent, and the smallest tolerance on it.
-KN_GraphParams grid_for(const KN_Mbr& extent);
+KN_GraphParams grid_for(KN_Mbr extent);
 
 // A class as the host keeps it and, once the scene is open, as the engine knows it.
 struct Layer {

@@ -1,43 +1,43 @@
 // Intersects two shapefiles of polygons into a third; "RESULT.par" tells where each piece is from.
-// Without arguments two files of data/ are intersected into the current folder.
+// Without arguments two files of data/ are intersected into the current folder. The engine reads
+// and writes the files itself, so no host is needed.
 
 #include <cstdio>
-#include <iterator>
+#include <stdexcept>
 
-#include "glenvor/glenvor.h"
+#include "scene.h"
 
-int main(int count, char** arguments) {
-  const char* const samples[] = {SAMPLE_FOLDER "/fields.shp", SAMPLE_FOLDER "/soils.shp",
-                                 "fields_and_soils"};
-  const char* const* names = count == 1 ? samples : arguments + 1;
-  if (count != 1 && count != 4) {
-    std::fprintf(stderr, "Usage: shapefiles FIRST.shp SECOND.shp RESULT\n");
-    return 2;
-  }
+using namespace example;
+
+namespace {
+
+void set(char (&field)[KN_NAME_SIZE], const std::string& text) {
+  if (text.size() >= sizeof field) throw std::runtime_error(text + " is too long");
+  field[text.copy(field, text.size())] = 0;
+}
+
+void intersect(const Arguments& given) {
   OverlayControlData request{};
-  const auto set = [](auto& name, const char* text) {
-    return std::snprintf(name, sizeof name, "%s", text) < std::ssize(name);
-  };
-  if (!set(request.InputFile[0], names[0]) || !set(request.InputFile[1], names[1]) ||
-      !set(request.OutputRoot, names[2])) {
-    std::fprintf(stderr, "A name is too long.\n");
-    return 2;
-  }
   request.LayerCount = 2;
-  request.LayerType[0] = request.LayerType[1] = KN_LAYER_AREAS;
-  request.Weight[0] = request.Weight[1] = 1;
-  request.Rank[0] = request.Rank[1] = request.PointPreference = 1;
+  for (const int layer : {0, 1}) {
+    set(request.InputFile[layer], given[layer]);
+    request.LayerType[layer] = KN_LAYER_AREAS;
+    request.Weight[layer] = request.Rank[layer] = 1;
+  }
+  request.PointPreference = 1;
   request.OperationCode = OV_OP_OVERLAY;
   set(request.CodeFile, "{SEL 1; SEL 2; AND}");
+  set(request.OutputRoot, given[2]);
   request.PolygonShapeOutput = request.PolygonParentageTable = 1;
+  check(KN_OVPROC_Overlay(&request));
+  std::printf("%s.shp is written.\n", request.OutputRoot);
+}
 
-  KN_Status status = KN_Engine_Start();
-  if (status.ok()) status = KN_OVPROC_Overlay(&request);
-  KN_Engine_Stop();
-  if (status.ok())
-    std::printf("%s.shp is written.\n", names[2]);
-  else
-    std::fprintf(stderr, "Failed with {%d, %d}, which glenvor/status.h names.\n", status.kind,
-                 status.code);
-  return !status.ok();
+}  // namespace
+
+int main(int count, char** arguments) {
+  return run(count, arguments,
+             {"shapefiles FIRST.shp SECOND.shp RESULT",
+              {sample("fields.shp"), sample("soils.shp"), "fields_and_soils"}},
+             intersect);
 }

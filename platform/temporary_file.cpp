@@ -60,3 +60,8 @@ FILE* open_log_file(const std::string& path, bool truncate) {
   const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : O_APPEND);
   return stream_of(open(path.c_str(), flags, 0600), truncate ? "w" : "a");
 }
+
+void redirect_log_file(FILE* stream, FILE* other) {
+  dup3(fileno(other), fileno(stream), O_CLOEXEC);
+  std::fclose(other);
+}

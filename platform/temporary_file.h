@@ -21,3 +21,6 @@ int64_t write_at(FILE* file, int64_t position, const void* source, int64_t bytes
 // Opens a log for writing, emptied first or to be continued. Null when that fails, and when the
 // path is a link.
 FILE* open_log_file(const std::string& path, bool truncate);
+
+// Lets a stream go on in the file of another, which is closed. Threads may be writing to the first.
+void redirect_log_file(FILE* stream, FILE* other);

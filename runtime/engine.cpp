@@ -51,6 +51,7 @@ void end_log() {
   }
   KN_ProfileClock_Free_All();
   KN_LogFile_Close();
+  KN_LogFile_Free_Tracks();
 }
 
 // The log switch is read again at the next start.

@@ -1,6 +1,7 @@
 #include "runtime/log.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <string>
 
@@ -14,22 +15,33 @@
 
 namespace {
 
-FILE* streams[1 + kTrackLogs];
+std::atomic<FILE*> streams[1 + kTrackLogs];  // null while closed
 
-void close_log(int32_t track) {
-  if (streams[track]) std::fclose(streams[track]);
-  streams[track] = nullptr;
+// An operation may close the track logs just as that of another context writes to them. So their
+// streams stay until the engine stops, and serve again.
+std::atomic<FILE*> track_streams[kTrackLogs];
+
+void free_stream(std::atomic<FILE*>& stream) {
+  if (FILE* open = stream.exchange(nullptr)) std::fclose(open);
 }
 
-void open_log(int32_t track, bool truncate) {
-  close_log(track);
+FILE* open_file(int32_t track, bool truncate) {
   const std::string name = "OvprocLogFile" + (track ? std::to_string(track) : "");
   std::string path;
   const int found = KN_TempDir_Make_Path(name.c_str(), path);
   if (found == kTempNoFolder) throw KN_STATUS_NO_TEMPORARY_FOLDER;
   if (found != kTempFound) throw KN_STATUS_PATH_TOO_LONG;
-  streams[track] = open_log_file(path, truncate);
-  if (!streams[track]) throw KN_STATUS_LOG_FILE;
+  FILE* stream = open_log_file(path, truncate);
+  if (!stream) throw KN_STATUS_LOG_FILE;
+  return stream;
+}
+
+void open_track(int32_t track) {
+  streams[track] = nullptr;
+  FILE *opened = open_file(track, true), *kept = nullptr;
+  if (!track_streams[track - 1].compare_exchange_strong(kept, opened))
+    redirect_log_file(kept, opened);
+  streams[track] = track_streams[track - 1].load();
 }
 
 void print(FILE* stream, const char* format, std::va_list arguments) {
@@ -61,7 +73,7 @@ void KN_Log_Print(FILE* stream, const char* format, ...) {
 }
 
 void KN_Log_Print_Both(const char* format, ...) {
-  for (FILE* stream : {stdout, streams[0]}) {
+  for (FILE* stream : {stdout, KN_Log_Stream()}) {
     std::va_list arguments;
     va_start(arguments, format);
     print(stream, format, arguments);
@@ -90,7 +102,8 @@ void KN_Log_Section(FILE* stream, const char* title) {
 
 KN_Status KN_LogFile_Open(bool truncate, FILE** stream) {
   const KN_Status status = KN_Guarded([=] {
-    open_log(0, truncate);
+    KN_LogFile_Close();
+    streams[0] = open_file(0, truncate);
     return KN_OK;
   });
   if (stream) *stream = streams[0];
@@ -98,19 +111,24 @@ KN_Status KN_LogFile_Open(bool truncate, FILE** stream) {
 }
 
 void KN_LogFile_Close() {
-  close_log(0);
+  free_stream(streams[0]);
 }
 
 KN_Status KN_LogFile_Open_Tracks(int32_t count) {
   return KN_Guarded([=] {
     for (int32_t track = 1; track <= count; ++track) {
       if (track > kTrackLogs) throw KN_STATUS_PATH_TOO_LONG;
-      open_log(track, true);
+      open_track(track);
     }
     return KN_OK;
   });
 }
 
 void KN_LogFile_Close_Tracks(int32_t count) {
-  for (int32_t track = 1; track <= std::min(count, kTrackLogs); ++track) close_log(track);
+  for (int32_t track = 1; track <= std::min(count, kTrackLogs); ++track) streams[track] = nullptr;
+}
+
+void KN_LogFile_Free_Tracks() {
+  KN_LogFile_Close_Tracks(kTrackLogs);
+  for (std::atomic<FILE*>& stream : track_streams) free_stream(stream);
 }

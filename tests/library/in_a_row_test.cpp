@@ -28,13 +28,14 @@ Data random_land(unsigned seed, bool has_z) {
     return Vertex{kMargin + column * kParcelWidth, kMargin + row * kParcelWidth};
   };
   Data data;
-  Class& parcels = data.add_class("parcels", 1, has_z);
-  Class& roads = data.add_class("roads", 3, has_z);
-  Class& wells = data.add_class("wells", 5, has_z);
-  data.add_class("zones", 1);
-  data.add_class("pieces", 1, has_z);
-  data.add_class("melted", 1, has_z);
-  for (const int32_t type : {10, 11, 12}) data.add_class("errors " + std::to_string(type), type);
+  Class& parcels = data.add_class("parcels", KN_CLASS_AREAS, has_z);
+  Class& roads = data.add_class("roads", KN_CLASS_LINES, has_z);
+  Class& wells = data.add_class("wells", KN_CLASS_POINTS, has_z);
+  data.add_class("zones", KN_CLASS_AREAS);
+  data.add_class("pieces", KN_CLASS_AREAS, has_z);
+  data.add_class("melted", KN_CLASS_AREAS, has_z);
+  for (const int32_t type : {KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS})
+    data.add_class("errors " + std::to_string(type), type);
 
   Vertex corners[kSide + 1][kSide + 1];
   for (int x = 0; x <= kSide; ++x)
@@ -197,11 +198,11 @@ TEST_F(OperationsInARowThreads, AlsoAfterInterrupts) {
 // points that several tiles have found. On a coarse one, two beside a border would be the same.
 TEST_F(OperationsInARowThreads, TheGridOfAnEarlierOneIsNotUsed) {
   Data data;
-  add(data.add_class("field", 1), Geometry::polygon, ring_of({10, 10, 90, 90}));
-  Class& wells = data.add_class("wells", 5);
+  add(data.add_class("field", KN_CLASS_AREAS), Geometry::polygon, ring_of({10, 10, 90, 90}));
+  Class& wells = data.add_class("wells", KN_CLASS_POINTS);
   wells.add({Geometry::multipoint, {{{49.9, 20}, {50.1, 20}, {50, 70}}}});
-  data.add_class("found", 5);
-  add(data.add_class("road", 3), Geometry::polyline, {{10, 10}, {90, 90}});
+  data.add_class("found", KN_CLASS_POINTS);
+  add(data.add_class("road", KN_CLASS_LINES), Geometry::polyline, {{10, 10}, {90, 90}});
   Session fresh(data, kExtent), used(data, kExtent);
 
   const KN_GraphParams fine = used.graph->params;

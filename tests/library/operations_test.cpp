@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <numbers>
+#include <thread>
 
 #include "tests/library/session.h"
 
@@ -24,19 +25,20 @@ constexpr double kDegree = 1e5, kRadius = kDegree * 180 / kPi;
 
 Data scene(bool has_z) {
   Data data;
-  add(data.add_class("field", 2, has_z), Geometry::polygon, ring_of({10, 10, 50, 50}));
-  add(data.add_class("soil", 1, has_z), Geometry::polygon, ring_of({30, 30, 70, 70}));
-  add(data.add_class("road", 3, has_z), Geometry::polyline, {{5, 20}, {65, 20}});
-  add(data.add_class("rail", 3, has_z), Geometry::polyline, {{20, 5}, {20, 65}});
-  add(data.add_class("fence", 3, has_z), Geometry::polyline, ring_of({75, 5, 85, 25}));
-  add(data.add_class("mark", 6, has_z), Geometry::point, {{80, 80}});
+  add(data.add_class("field", KN_CLASS_POLYGONS, has_z), Geometry::polygon,
+      ring_of({10, 10, 50, 50}));
+  add(data.add_class("soil", KN_CLASS_AREAS, has_z), Geometry::polygon, ring_of({30, 30, 70, 70}));
+  add(data.add_class("road", KN_CLASS_LINES, has_z), Geometry::polyline, {{5, 20}, {65, 20}});
+  add(data.add_class("rail", KN_CLASS_LINES, has_z), Geometry::polyline, {{20, 5}, {20, 65}});
+  add(data.add_class("fence", KN_CLASS_LINES, has_z), Geometry::polyline, ring_of({75, 5, 85, 25}));
+  add(data.add_class("mark", KN_CLASS_NODES, has_z), Geometry::point, {{80, 80}});
   for (const double at : {20, 80})
-    add(data.add_class("wells", 5, has_z), Geometry::point, {{at, at}});
+    add(data.add_class("wells", KN_CLASS_POINTS, has_z), Geometry::point, {{at, at}});
   for (const double x : {40, 80})
-    add(data.add_class("labels", 5, has_z), Geometry::point, {{x, 15}});
-  data.add_class("areas", 1, has_z);
-  data.add_class("lines", 3, has_z);
-  data.add_class("points", 5, has_z);
+    add(data.add_class("labels", KN_CLASS_POINTS, has_z), Geometry::point, {{x, 15}});
+  data.add_class("areas", KN_CLASS_AREAS, has_z);
+  data.add_class("lines", KN_CLASS_LINES, has_z);
+  data.add_class("points", KN_CLASS_POINTS, has_z);
   return data;
 }
 
@@ -188,6 +190,11 @@ void check(const Case& c, Session& session) {
   }
 }
 
+void each_case(const std::function<void(const Case&, bool on_the_globe)>& run) {
+  for (const Case& c : kCasesOnTheGlobe) run(c, true);
+  for (const Case& c : kCases) run(c, false);
+}
+
 using OperationsThreads = ScratchUser;
 
 // Each runs on a fresh context, and on one that has run all before it. Data with and without Z
@@ -195,7 +202,7 @@ using OperationsThreads = ScratchUser;
 TEST_F(OperationsThreads, GiveTheirResultsOnFreshAndUsedContexts) {
   Session used(scene(false), kExtent);
   bool has_z = false;
-  const auto run = [&](const Case& c, bool on_the_globe) {
+  each_case([&](const Case& c, bool on_the_globe) {
     SCOPED_TRACE(c.call);
     const Data data = scene(has_z = !has_z);
     Session fresh(data, kExtent);
@@ -206,9 +213,20 @@ TEST_F(OperationsThreads, GiveTheirResultsOnFreshAndUsedContexts) {
     }
     check(c, fresh);
     EXPECT_EQ(used.contents(), fresh.contents());
+  });
+}
+
+// Each thread also starts and stops the engine for itself, again and again.
+TEST_F(OperationsThreads, RunSideBySideOnContextsOfTheirOwn) {
+  const auto run = [](const Case& c, bool on_the_globe) {
+    SCOPED_TRACE(c.call);
+    Session session(scene(true), kExtent);
+    open_graph(session, on_the_globe);
+    EXPECT_EQ(c.run(session), KN_OK);
+    check(c, session);
   };
-  for (const Case& c : kCasesOnTheGlobe) run(c, true);
-  for (const Case& c : kCases) run(c, false);
+  std::jthread hosts[3];
+  for (std::jthread& host : hosts) host = std::jthread(each_case, run);
 }
 
 }  // namespace

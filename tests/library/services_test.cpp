@@ -15,10 +15,10 @@ class Services : public ScratchUser {
 
   static Data scene() {
     Data data;
-    add(data.add_class("areas", 1), Geometry::polygon, ring_of({10, 10, 20, 20}));
-    data.add_class("lines", 3);
-    data.add_class("points", 5, true);
-    data.add_class("errors", 12);
+    add(data.add_class("areas", KN_CLASS_AREAS), Geometry::polygon, ring_of({10, 10, 20, 20}));
+    data.add_class("lines", KN_CLASS_LINES);
+    data.add_class("points", KN_CLASS_POINTS, true);
+    data.add_class("errors", KN_CLASS_POINT_ERRORS);
     return data;
   }
 

@@ -137,7 +137,7 @@ inline KN_Status copy_to_shapefile(const std::string& coverage, const std::strin
   request.LayerCount = 1;
   (coverage + ".cov").copy(request.InputFile[0], KN_NAME_SIZE - 1);
   root.copy(request.OutputRoot, KN_NAME_SIZE - 1);
-  request.LayerType[0] = 3;  // areas
+  request.LayerType[0] = KN_LAYER_AREAS;
   request.Weight[0] = request.Rank[0] = request.PointPreference = request.PolygonShapeOutput = 1;
   request.OperationCode = OV_OP_OVERLAY;
   return KN_OVPROC_Overlay(&request);

@@ -1,8 +1,8 @@
 #!/bin/sh
 # check.sh BUILD_FOLDER: installs the package, holds its exports against its headers, and builds
-# and runs a host on it.
+# and runs the README's host on it.
 set -eu
-here=$(cd "$(dirname "$0")" && pwd)
+top=$(cd "$(dirname "$0")/../.." && pwd)
 scratch=$(mktemp -d)
 trap 'rm -r "$scratch"' EXIT
 cmake --install "$1" --prefix "$scratch"
@@ -14,6 +14,9 @@ g++ -std=c++20 -E -P -Iinclude -x c++ include/glenvor/glenvor.h | tr '\n' ' ' |
   grep -oE '\w+$' | sort >declared
 diff declared exported
 
-cmake -S "$here" -B host -G Ninja -DCMAKE_PREFIX_PATH="$scratch"
-cmake --build host
-host/host
+mkdir host
+cp "$top/tests/package/CMakeLists.txt" "$top"/examples/memory_host.* "$top"/examples/shapes.* host
+sed -n '/^```cpp$/,/^```$/{//!p}' "$top/README.md" >host/main.cpp
+cmake -S host -B build -G Ninja -DCMAKE_PREFIX_PATH="$scratch"
+cmake --build build
+build/host

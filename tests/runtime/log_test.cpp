@@ -73,6 +73,19 @@ TEST_F(Log, HasTenTracks) {
   EXPECT_EQ(KN_Log_Stream(1), nullptr);
 }
 
+// As when the operation of another context ends in the midst of a line.
+TEST_F(Log, ATracksStreamOutlastsItsClosing) {
+  ASSERT_EQ(KN_LogFile_Open_Tracks(1), KN_OK);
+  FILE* held = KN_Log_Stream(1);
+  KN_LogFile_Close_Tracks(1);
+  KN_Log_Print(held, "late\n");
+  EXPECT_EQ(read("OvprocLogFile1"), "late\n");
+  ASSERT_EQ(KN_LogFile_Open_Tracks(1), KN_OK);
+  KN_Log_Print(KN_Log_Stream(1), "new\n");
+  KN_LogFile_Close_Tracks(1);
+  EXPECT_EQ(read("OvprocLogFile1"), "new\n");
+}
+
 TEST_F(Log, IsEmptiedOrContinued) {
   FILE* log;
   for (const bool truncate : {true, false, true}) {
