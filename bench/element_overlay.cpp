@@ -21,7 +21,6 @@ using namespace memory_host;
 namespace {
 
 constexpr KN_OPTION kAny = KN_OPTION_DEFAULT;
-constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;
 
 void add(Class& cls, Geometry geometry, const Ring& part) {
   cls.add({geometry, {part}}, {{{"number", static_cast<int32_t>(cls.last_id)}}});
@@ -48,9 +47,9 @@ void four_sizes(benchmark::internal::Benchmark* sizes) {
 void points_in_parcels(benchmark::State& state) {
   constexpr int kPointsToAParcel = 10;
   Session session;
-  Class& wells = session.host.add_class("wells", kPoints);
-  Class& parcels = session.host.add_class("parcels", kAreas);
-  Class& output = session.host.add_class("output", kPoints);
+  Class& wells = session.host.add_class("wells", KN_CLASS_POINTS);
+  Class& parcels = session.host.add_class("parcels", KN_CLASS_AREAS);
+  Class& output = session.host.add_class("output", KN_CLASS_POINTS);
   std::mt19937 random(1);
   std::uniform_real_distribution<double> away(0, kParcelSize);
   for (const Ring& ring : make_layer(kSizes[state.range(0)], false)) {
@@ -70,10 +69,10 @@ BENCHMARK(points_in_parcels)->Apply(four_sizes);
 void two_networks(benchmark::State& state) {
   constexpr int kSideSegments = 4;
   Session session;
-  Class* networks[] = {&session.host.add_class("roads", kLines),
-                       &session.host.add_class("pipes", kLines)};
-  Class& lines = session.host.add_class("lines", kLines);
-  Class& points = session.host.add_class("points", kPoints);
+  Class* networks[] = {&session.host.add_class("roads", KN_CLASS_LINES),
+                       &session.host.add_class("pipes", KN_CLASS_LINES)};
+  Class& lines = session.host.add_class("lines", KN_CLASS_LINES);
+  Class& points = session.host.add_class("points", KN_CLASS_POINTS);
   for (const bool turned : {false, true})
     for (const Ring& ring : make_layer(kSizes[state.range(0)], turned))
       for (const auto side : {ring.begin(), ring.begin() + kSideSegments})
@@ -89,8 +88,8 @@ BENCHMARK(two_networks)->Apply(four_sizes);
 // Two parcels in three of both layers, so that they overlap and leave holes.
 void dissolve(benchmark::State& state) {
   Session session;
-  Class& parcels = session.host.add_class("parcels", kAreas);
-  Class& output = session.host.add_class("output", kAreas);
+  Class& parcels = session.host.add_class("parcels", KN_CLASS_AREAS);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   Layer layer;
   std::mt19937 random(1);
   for (const bool turned : {false, true})
@@ -120,7 +119,7 @@ void subdivide(benchmark::State& state, decltype(&KN_Areas_Subdivide_For_Size_Do
     ring.push_back({radius * std::sin(angle), radius * std::cos(angle)});
   }
   Session session;
-  Class& output = session.host.add_class("output", kAreas);
+  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   std::vector<int32_t> shape = write_shape({Geometry::polygon, {ring}});
   KN_Feature area;
   area.shape = shape.data();

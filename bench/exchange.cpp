@@ -34,8 +34,7 @@ template <class Take>
 void read_shapes(const std::string& name, Take take) {
   ShapefileReader file(name);
   ShapefileShape shape;
-  KN_Mbr box;
-  for (int32_t record = 0; record < file.records() && file.read(record, shape, box); ++record)
+  for (int32_t record = 0; record < file.records() && file.read(record, shape); ++record)
     take(shape);
 }
 
@@ -58,9 +57,11 @@ void measure(benchmark::State& state, const std::filesystem::path& folder) {
                    OV_OP_OVERLAY, "{SEL 1; SEL 2; AND}", folder / "out");
   request.Tolerance = 0.001;
   const double files = run(request);
-  const double read = clock_seconds([&] {
-    for (const char* name : {"a", "b"}) read_shapes(folder / name, [](const ShapefileShape&) {});
-  });
+  constexpr int kReadings = 3;  // twice for the extent
+  const double read = kReadings * clock_seconds([&] {
+                        for (const char* name : {"a", "b"})
+                          read_shapes(folder / name, [](const ShapefileShape&) {});
+                      });
   const double write = time_to_write(folder / "out", folder / "copy");
   const double rest = files - read - write;
 

@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
+#include <numbers>
 #include <random>
 
 #include "platform/clock.h"
@@ -109,6 +110,36 @@ std::vector<Segment> comb(int64_t count) {
   return segments;
 }
 
+std::vector<Segment> slanted_comb(int64_t count) {
+  const auto turned = [](const OvPoint& p) { return OvPoint{p.x - p.y, p.x + p.y}; };
+  std::vector<Segment> segments = comb(count);
+  for (Segment& segment : segments) segment = {turned(segment.from), turned(segment.to)};
+  return segments;
+}
+
+std::vector<Segment> spokes(int64_t count) {
+  std::vector<Segment> segments;
+  for (int64_t i = 0; i < count; ++i) {
+    const double angle = 2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(count);
+    segments.push_back(
+        {{0, 0},
+         {std::llround(kExtent * std::cos(angle)), std::llround(kExtent * std::sin(angle))}});
+  }
+  return segments;
+}
+
+// Crossing segments in a flat band, all of which the sweep meets at nearly the same height.
+std::vector<Segment> band(int64_t count) {
+  constexpr int64_t kHeight = 10000;
+  Random random(1);
+  std::vector<Segment> segments;
+  for (int64_t x = 0; x < count * kHeight / 4; x += kHeight / 4) {
+    const OvPoint from = pick_point(random, kHeight), to = pick_point(random, kHeight);
+    segments.push_back({{x + from.x, from.y}, {x + to.x, to.y}});
+  }
+  return segments;
+}
+
 // Lines that all take one winding route, which two roads cross.
 std::vector<Segment> shared_route(int64_t count) {
   constexpr int64_t kStep = 100000, kBends = 10;
@@ -164,6 +195,9 @@ void few(benchmark::internal::Benchmark* bench) {
 BENCHMARK_CAPTURE(make_planar, row, row)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, column, column)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, comb, comb)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, slanted_comb, slanted_comb)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, spokes, spokes)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, band, band)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, shared_route, shared_route, true)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, spread, spread)->Apply(sizes);
 BENCHMARK_CAPTURE(make_planar, network, network)->Apply(sizes);

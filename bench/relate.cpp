@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ctime>
 #include <functional>
 #include <iterator>
 #include <map>
@@ -30,17 +29,15 @@ namespace {
 using Tuple = std::array<int32_t, 3>;  // a, the class of b, b
 using Relate = decltype(&KN_Graph_Area_Relate_Area);
 
-constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;  // types of classes
-
 struct Features {
   int32_t type;
   Layer paths;  // one for each feature
 };
 
 double seconds(const std::function<void()>& work) {
-  const std::clock_t start = std::clock();
+  const double start = processor_seconds();
   work();
-  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  return processor_seconds() - start;
 }
 
 // Two classes, and a host that only counts results unless it is told to keep the tuples.
@@ -51,12 +48,12 @@ class Engine {
     for (const Features* features : {&first, &second}) {
       Class& cls = host_.add_class(features == &first ? "first" : "second", features->type);
       classes[features != &first] = &cls;
-      const Geometry geometry = features->type == kAreas   ? Geometry::polygon
-                                : features->type == kLines ? Geometry::polyline
-                                                           : Geometry::point;
+      const Geometry geometry = features->type == KN_CLASS_AREAS   ? Geometry::polygon
+                                : features->type == KN_CLASS_LINES ? Geometry::polyline
+                                                                   : Geometry::point;
       for (const Ring& path : features->paths) cls.add({geometry, {path}});
     }
-    const Class& output = host_.add_class("output", kAreas);
+    const Class& output = host_.add_class("output", KN_CLASS_AREAS);
     check(KN_Engine_Start());
     check(host_.open_context(&context_));
     check(KN_Engine_Register_CB_Class_Add_Feature(context_, [](auto...) { return KN_OK; }));
@@ -105,7 +102,7 @@ class Engine {
 };
 
 Features parcel_layer(int64_t size, bool turned) {
-  return {kAreas, make_layer(kSizes[size], turned)};
+  return {KN_CLASS_AREAS, make_layer(kSizes[size], turned)};
 }
 
 void once(benchmark::internal::Benchmark* benchmark) {
@@ -150,12 +147,12 @@ void chunks(benchmark::State& state) {
 BENCHMARK(chunks)->Arg(1)->Arg(4)->Apply(once);
 
 void squares(benchmark::State& state) {
-  Features separate{kAreas, {}};
+  Features separate{KN_CLASS_AREAS, {}};
   for (int i = 0; i < 3000; ++i) {
     const double x = 10 * (i % 60), y = 10 * (i / 60);
     separate.paths.push_back({{x, y}, {x, y + 5}, {x + 5, y + 5}, {x + 5, y}, {x, y}});
   }
-  Engine engine(separate, {kAreas, {}});
+  Engine engine(separate, {KN_CLASS_AREAS, {}});
   const auto option = static_cast<KN_OPTION>(state.range(0));
   engine.measure(state, [&] { return KN_Graph_Area_Relate_Area(engine.queried, nullptr, option); });
 }
@@ -188,8 +185,8 @@ class Geos {
 
  private:
   static geos::Geometry make(int32_t type, const Ring& path) {
-    if (type == kAreas) return geos::polygon(path);
-    return type == kPoints ? geos::point(path[0]) : geos::line(path);
+    if (type == KN_CLASS_AREAS) return geos::polygon(path);
+    return type == KN_CLASS_POINTS ? geos::point(path[0]) : geos::line(path);
   }
 
   int32_t queried_;
@@ -221,8 +218,9 @@ Features derived(int32_t type, bool turned) {
   for (std::size_t i = 0; i < layers[0].size(); ++i) {
     const Ring& ring = layers[turned && i % 3][i];
     const std::size_t start = (i * 7 + (turned ? i / 3 % 4 : 0)) % 9;
-    const std::size_t count = type == kPoints ? 1 : 2 + i / (turned ? 5 : 2) % 7;
-    features.paths.push_back(type == kAreas ? ring : Ring(&ring[start], &ring[start] + count));
+    const std::size_t count = type == KN_CLASS_POINTS ? 1 : 2 + i / (turned ? 5 : 2) % 7;
+    features.paths.push_back(type == KN_CLASS_AREAS ? ring
+                                                    : Ring(&ring[start], &ring[start] + count));
   }
   return features;
 }
@@ -237,24 +235,24 @@ const std::string kMeet = "T********,*T*******,***T*****,****T****";
 
 // clang-format off
 const Pairing kPairings[] = {
-    {kAreas, kAreas, KN_Graph_Area_Relate_Area,
+    {KN_CLASS_AREAS, KN_CLASS_AREAS, KN_Graph_Area_Relate_Area,
      {{17, "T********"}, {18, "F***1****"}, {19, "F***0****"}, {20, "F***T****"}, {21, "T*F**F***"},
       {23, "T*T***T**"}, {31, "****T****"}, {32, kMeet}, {74, "T*F**FFF*"}}},
-    {kLines, kAreas, KN_Graph_Line_Relate_Area,
+    {KN_CLASS_LINES, KN_CLASS_AREAS, KN_Graph_Line_Relate_Area,
      {{17, "T********"}, {18, "F1*******"}, {19, "F0*******,FF**0****"},
       {20, "FT*******,F***T****"}, {21, "T*F**F***"}, {22, "**F**F***"}, {26, "T*T******"},
       {27, "*1*******"}, {31, "*T*******,****T****"}, {32, kMeet}}},
-    {kPoints, kAreas, KN_Graph_Point_Relate_Area,
+    {KN_CLASS_POINTS, KN_CLASS_AREAS, KN_Graph_Point_Relate_Area,
      {{17, "T********"}, {19, "FT*******"}, {21, "TFF******"}, {22, "**F******"}, {31, "*T*******"},
       {32, kMeet}}},
-    {kLines, kLines, KN_Graph_Line_Relate_Line,
+    {KN_CLASS_LINES, KN_CLASS_LINES, KN_Graph_Line_Relate_Line,
      {{17, "T********"}, {19, "FT*******,F**T*****,F***T****"}, {21, "T*F**F***"},
       {23, "1*T***T**"}, {26, "0********"}, {27, "1********"},
       {28, "*T*******,***T*****,****T****"}, {30, "****T****"}, {32, kMeet}}},
-    {kPoints, kLines, KN_Graph_Point_Relate_Line,
+    {KN_CLASS_POINTS, KN_CLASS_LINES, KN_Graph_Point_Relate_Line,
      {{17, "T********"}, {19, "*T*******"}, {21, "TFF******"}, {22, "**F******"}, {28, "*T*******"},
       {31, kMeet}}},
-    {kPoints, kPoints, KN_Graph_Point_Relate_Point, {{17, "T********"}, {21, "T*F******"}}},
+    {KN_CLASS_POINTS, KN_CLASS_POINTS, KN_Graph_Point_Relate_Point, {{17, "T********"}, {21, "T*F******"}}},
 };
 // clang-format on
 

@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include <ctime>
+#include <cstdlib>
 
 #include "bench/parcels.h"
 #include "bench/session.h"
@@ -23,9 +23,10 @@ void validate(benchmark::State& state) {
       for (Vertex& at : ring) at.x += kParcelSize / 10;
     parcels.add({memory_host::Geometry::polygon, {ring}});
   }
-  for (int32_t i = 0; i < kIdleClasses; ++i) session.host.add_class("idle" + std::to_string(i), 1);
-  const memory_host::Class& overlaps = session.host.add_class("overlaps", KN_FTYPE_AREA_ERROR);
-  const memory_host::Class& gaps = session.host.add_class("gaps", KN_FTYPE_LINE_ERROR);
+  for (int32_t i = 0; i < kIdleClasses; ++i)
+    session.host.add_class("idle" + std::to_string(i), KN_CLASS_AREAS);
+  const memory_host::Class& overlaps = session.host.add_class("overlaps", KN_CLASS_AREA_ERRORS);
+  const memory_host::Class& gaps = session.host.add_class("gaps", KN_CLASS_LINE_ERRORS);
   KN_Graph* const graph = session.open(parcels)->graph;
 
   std::vector<KN_RuleInstance> rules;
@@ -37,19 +38,16 @@ void validate(benchmark::State& state) {
   std::vector<KN_RuleInstance*> listed;
   for (KN_RuleInstance& rule : rules) listed.push_back(&rule);
   listed.push_back(nullptr);
-  const Ring corners{{-kReach, -kReach},
-                     {-kReach, kReach},
-                     {kReach, kReach},
-                     {kReach, -kReach},
-                     {-kReach, -kReach}};
-  const auto area = memory_host::write_shape({memory_host::Geometry::polygon, {corners}});
+  int32_t* area = nullptr;
+  check(KN_Shape_Generate_Rectangle(session.host.params.extent, &area));
 
-  const std::clock_t start = std::clock();
+  const double start = processor_seconds();
   for (auto _ : state)
     check(state.range(0) == kIntegrate
               ? KN_Graph_Integrate(nullptr, graph)
-              : KN_Graph_Validate(area.data(), graph, listed.data(), KN_NO_ERROR_LIMIT, nullptr));
-  const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+              : KN_Graph_Validate(area, graph, listed.data(), KN_NO_ERROR_LIMIT, nullptr));
+  const double seconds = processor_seconds() - start;
+  std::free(area);
   if (state.range(0) == kIntegrate) integration_seconds = seconds;
   state.counters["time"] = seconds / integration_seconds;
   state.counters["errors"] = static_cast<double>(overlaps.features.size() + gaps.features.size());

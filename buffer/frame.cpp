@@ -8,6 +8,7 @@
 #include "buffer/geodesic_input.h"
 #include "buffer/log.h"
 #include "buffer/outline/outline.h"
+#include "buffer/slivers.h"
 #include "host/callbacks.h"
 #include "host/graph.h"
 #include "host/mbr.h"
@@ -21,7 +22,7 @@
 namespace {
 
 constexpr double kMarginTolerances = 150;
-constexpr double kNarrowTolerances = 4;  // the mean width of a ring
+constexpr double kSliverWidth = 4, kSliverLength = 12;  // tolerances
 constexpr double kEarthAxis = 6378137, kEarthFlattening = 0.003352813;
 constexpr int32_t kMostHalvings = 16;
 constexpr int32_t kStartLevel = 1, kDissolveLevels = 6, kIntegrationLevels = 5;
@@ -92,25 +93,6 @@ void integrate(KN_Graph& graph, KN_Class& cls, const KN_Mbr& area) {
   KN_Check(KN_Graph_Add_ClassName(copy, &cls.name));
   if (KN_Host_Has(*graph.context, KN_Callback::Class_Flush)) KN_Check(KN_Class_Flush(&cls));
   KN_Graph_Integrate_Tiled_Core(*copy, {&area, nullptr, kStartLevel, kIntegrationLevels, nullptr});
-}
-
-// Whether an area has an outer ring so narrow that a dissolve may leave nothing of it. Not for one
-// that the buffer would refuse as it stands: with a hole in front, or with a repeated vertex and Z.
-bool may_collapse(const int32_t* shape, double tolerance) {
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  bool narrow = false;
-  for (int32_t ring = 0; ring < layout.parts; ++ring) {
-    double length = 0;
-    bool repeats = false;
-    KN_Shape_Each_Segment(shape, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
-      length += std::hypot(b.x - a.x, b.y - a.y);
-      repeats |= a.x == b.x && a.y == b.y;
-    });
-    const double area = KN_Shape_Ring_Area(shape, layout, ring);
-    if (length == 0 || (repeats && layout.has_z) || (ring == 0 && area < 0)) return false;
-    narrow |= area > 0 && 2 * area / length < kNarrowTolerances * tolerance;
-  }
-  return narrow;
 }
 
 // Into a cache, or without one to the host.
@@ -341,9 +323,13 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
   auto dissolved = KN_Buffer_New_Cache(op);
   dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, dissolved.get());
 
-  // The buffer of a sliver is as large as any other.
+  // A tip that is shorter than the tolerance of the buffer would not show in that.
+  KN_BufferValues values = op.values;
+  KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
+  const double tolerance = op.graph.params.xy_tolerance;
+  const double length = std::max(kSliverLength * tolerance, op.context.buffer.tolerance_override);
   KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
-    if (!may_collapse(area.shape, op.graph.params.xy_tolerance)) return;
+    if (!KN_Buffer_Has_Sliver(area.shape, kSliverWidth * tolerance, length)) return;
     KN_Feature sliver;
     sliver.id = dissolved->largest_id + 1;
     sliver.shape = area.shape;

@@ -179,7 +179,7 @@ void KN_Buffer_Add_All(KN_BufferOperation& op);
 void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
 
 // The areas of a cache dissolved into a new one, a feature for each polygon, at the graph's
-// tolerance.
+// tolerance. Areas with a sliver, of which that may leave nothing, follow once more as they are.
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
                                                          knfeaturecache& areas);
 

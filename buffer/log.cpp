@@ -106,17 +106,17 @@ void print_geodesic_stats(FILE* log, const KN_BufferOperation& op, const KN_Buff
                op.profile.segment_ratio, counts.loops, counts.loops_removed,
                counts.loop_vertices_removed,
                mean_of(counts.loop_vertices_removed, counts.loops_removed));
+  // Nothing counts peaks or stretches, and the points of arcs are placed without measuring.
   KN_Log_Print(log,
                "    OutputHoleCheck %d\n    Number of output holes: %d\n    WPCheck %d\n"
-               "    Number of widow peaks: %d\n    Number of Stretches: %d\n",
-               stats.checks_output_holes, stats.output_holes, stats.checks_widow_peaks,
-               stats.widow_peaks, stats.stretches);
+               "    Number of widow peaks: 0\n    Number of Stretches: 0\n",
+               stats.checks_output_holes, stats.output_holes, stats.checks_widow_peaks);
   const auto print_deviation = [&](double deviation, int32_t observations) {
     KN_Log_Print(log,
                  "    Root Mean Squared Midpoint Deviation: %f \n    Number of Observations: %d \n",
                  deviation, observations);
   };
-  print_deviation(mean_of(counts.deviation_sum, counts.deviations), counts.deviations);
+  print_deviation(0, counts.deviations);
   print_deviation(std::sqrt(mean_of(counts.squared_deviation_sum, counts.squared_deviations)),
                   counts.squared_deviations);
   KN_Log_Print(log, "    Number of binary segment subdivisions: %d\n", counts.subdivisions);

@@ -48,8 +48,10 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   circles.renew();
   KN_Buffer_Load_Feature(image, op.source, points);
   if (op.to_lines)
-    return draw_circles(op, *image, values, points.rows,
-                        [&](KN_Feature& line) { KN_Buffer_Add(op, line); });
+    return draw_circles(op, *image, values, points.rows, [&](KN_Feature& line) {
+      KN_Check(KN_Class_Transform_Feature(&op.output, false, &line));
+      KN_Buffer_Add(op, line);
+    });
 
   draw_circles(op, *image, values, nullptr, KN_Buffer_Stage(op, circles));
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);

@@ -21,18 +21,6 @@ struct KN_ChannelCache;
 
 constexpr int32_t kAttributeHeaderWords = 6;
 
-// The types of KN_Attribute.
-enum KN_ATTRIBUTE_TYPE : uint32_t {
-  KN_ATTRIBUTE_INT16 = 1,
-  KN_ATTRIBUTE_INT32 = 2,
-  KN_ATTRIBUTE_FLOAT = 3,
-  KN_ATTRIBUTE_DOUBLE = 4,
-  KN_ATTRIBUTE_TEXT = 5,
-  KN_ATTRIBUTE_BLOB = 6,
-  KN_ATTRIBUTE_TIME = 7,
-  KN_ATTRIBUTE_INT64 = 11,
-};
-
 // A row packed for writing; kept between rows so that packing allocates nothing.
 struct KN_AttrRecord {
   std::vector<int32_t> words;

@@ -17,6 +17,7 @@
 #include "host/id_map.h"
 #include "host/shape_buffer.h"
 #include "runtime/keyed_tables.h"
+#include "runtime/poll_interval.h"
 
 struct KN_ErrorImage;
 struct KN_RefTable;
@@ -85,7 +86,7 @@ struct KN_ClassImage {
 
   // The host is asked whether to go on when a feature is added this long after the last poll.
   int64_t last_poll;  // milliseconds
-  int64_t poll_interval = 250;
+  int64_t poll_interval = kPollInterval;
 
   // Of a tiled operation, which owns them; null otherwise.
   KN_TileStatus* tile_status = nullptr;

@@ -15,6 +15,7 @@ constexpr KN_Status engine_status(KN_STATUS code) {
 }
 
 constexpr uint32_t kHighestRank = 63;
+constexpr double kGreatestWeight = 10;
 
 // Opening and closing run host code that may change the floating-point environment before it
 // throws.
@@ -254,6 +255,13 @@ KN_ClassName* KN_Graph_Class_Entry(const KN_Graph& graph, int32_t number) {
                                                                         : nullptr;
 }
 
+int32_t KN_Graph_Class_Rank(const KN_Graph& graph, int32_t number) {
+  const KN_ClassName* entry = KN_Graph_Class_Entry(graph, number);
+  if (!entry || entry->rank == 0) return 1;
+  if (entry->rank > kHighestRank) throw KN_STATUS_STORED_RANK;
+  return static_cast<int32_t>(entry->rank);
+}
+
 // The number of the class's first entry that `fits`.
 template <class Fits>
 static KN_Status class_number(const KN_Graph& graph, const KN_Class& cls, int32_t& number,
@@ -283,7 +291,7 @@ KN_Status KN_Graph_Get_Class_Number_Of_Kind(const KN_Graph& graph, const KN_Clas
 
 KN_Status KN_Class_Get_Weight_And_Rank(const KN_Class& cls, double& weight, int32_t& xy_rank) {
   const KN_ClassName& name = cls.name;
-  if (name.weight != 0 && !(name.weight >= 1 && name.weight <= 10))
+  if (name.weight != 0 && !(name.weight >= 1 && name.weight <= kGreatestWeight))
     return engine_status(KN_STATUS_WEIGHT);
   if (name.xy_rank > kHighestRank || name.rank > kHighestRank) return engine_status(KN_STATUS_RANK);
   weight = name.weight == 0 ? 1 : name.weight;

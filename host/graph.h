@@ -22,6 +22,9 @@ std::span<KN_ClassName* const> KN_Graph_Class_List(const KN_Graph& graph);
 // The list's entry of that number, or null: loaded features may carry numbers beyond the list.
 KN_ClassName* KN_Graph_Class_Entry(const KN_Graph& graph, int32_t number);
 
+// The rank of a class's values: 1 where the list has none. Throws KN_STATUS_STORED_RANK above 63.
+int32_t KN_Graph_Class_Rank(const KN_Graph& graph, int32_t number);
+
 // The number of the first entry with the class's name; {2, 52} when dataset, graph or name do not
 // match. The second form also asks for the class's type code.
 KN_Status KN_Graph_Get_Class_Number(const KN_Graph& graph, const KN_Class& cls, int32_t& number);

@@ -4,12 +4,12 @@
 #include "host/class_image.h"
 #include "host/graph.h"
 #include "host/progress.h"
+#include "ovproc/base/coords.h"
 #include "ovproc/base/work_area.h"
 #include "runtime/locks.h"
 
 namespace {
 
-constexpr int32_t kHighestRank = 63;
 constexpr int32_t kMostProcessed = 2'147'482'647;  // leaves room for one more batch of 1,000
 
 KN_Context& context_of(void* context) {
@@ -92,9 +92,8 @@ int32_t KN_Service_Record_Identity(void* image, int32_t record, int32_t kind, in
 int32_t KN_Service_Record_Rank(void* image, int32_t record, int32_t kind, int32_t* rank) {
   const KN_IdEntry* entry = nullptr;
   if (const int32_t status = find_record(image, record, kind, entry)) return status;
-  const KN_ClassName* name = class_entry(image, *entry);
-  if (name && name->rank > kHighestRank) throw KN_STATUS_STORED_RANK;
-  *rank = name && name->rank != 0 ? static_cast<int32_t>(name->rank) : 1;
+  const KN_Graph* graph = image_of(image).graph;
+  *rank = graph ? KN_Graph_Class_Rank(*graph, entry->class_number) : 1;
   return 0;
 }
 
@@ -160,7 +159,8 @@ int32_t KN_Service_Count_Processed(void* image, int32_t count) {
 }
 
 int32_t KN_Service_Precision_Kind(void* context) {
-  return context_of(context).settings.precision == KN_OPTION_PRECISION_SINGLE ? 1 : 2;
+  const bool single = context_of(context).settings.precision == KN_OPTION_PRECISION_SINGLE;
+  return ov_precision_kind(single ? KN_OPTION_PRECISION_SINGLE : KN_OPTION_PRECISION_DOUBLE);
 }
 
 int32_t KN_Service_Decrement_Counter(void* context) {

@@ -62,7 +62,7 @@ bool bind_value(sqlite3_stmt* statement, int place, const CoverageValue& value) 
 void fetch_value(sqlite3_stmt* statement, int column, CoverageValue& value) {
   const int type = sqlite3_column_type(statement, column);
   if (type == SQLITE_NULL) {
-    value.emplace<std::monostate>();
+    value.emplace<CoverageBlank>();
   } else if (type == SQLITE_INTEGER) {
     value.emplace<int64_t>(sqlite3_column_int64(statement, column));
   } else if (type == SQLITE_FLOAT) {
@@ -177,7 +177,7 @@ struct Fields {
   // An empty box is four blanks.
   KN_Mbr box() {
     constexpr std::size_t kSides = 4;
-    if (std::holds_alternative<std::monostate>(row[next])) {
+    if (std::holds_alternative<CoverageBlank>(row[next])) {
       next += kSides;
       return KN_EMPTY_MBR;
     }

@@ -69,9 +69,16 @@ void feskar_coverage_delete(const std::string& path);
 
 // ---- A coverage
 
+// Not std::monostate: g++ 12 takes a variant of the library's own types for never empty, and
+// destroys garbage when copying one runs out of memory. The destructor keeps it from that.
+struct CoverageBlank {
+  ~CoverageBlank() {}
+  bool operator==(const CoverageBlank&) const = default;
+};
+
 // Blank, a number, a text, or the bytes of a geometry.
 using CoverageValue =
-    std::variant<std::monostate, int64_t, double, std::string, std::vector<std::byte>>;
+    std::variant<CoverageBlank, int64_t, double, std::string, std::vector<std::byte>>;
 using CoverageRow = std::vector<CoverageValue>;
 
 // One connection and one transaction, shared by all files and tables that are opened in it; they

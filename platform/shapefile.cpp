@@ -111,37 +111,60 @@ using Object = std::unique_ptr<SHPObject, decltype(&SHPDestroyObject)>;
 
 // --- What a foreign file claims ---
 
-// The library takes an index of more than a million records that is cut short for a shorter one.
+// The format counts words of 16 bits, in four bytes with the highest first.
+int64_t length_in_bytes(const unsigned char* bytes) {
+  int64_t words = 0;
+  for (const unsigned char byte : std::span(bytes, 4)) words = words * 256 + byte;
+  return 2 * words;
+}
+
+// The library goes by the header: it overlooks the entries that a writer added before it died, and
+// takes an index of more than a million records that is cut short for a shorter one.
 bool index_is_whole(const std::string& name, int32_t records) {
-  constexpr long kLengthAt = 24;
-  constexpr int64_t kHeaderWords = 50, kEntryWords = 4;  // of 16 bits
+  constexpr long kLengthAt = 24, kHeaderBytes = 100, kEntryBytes = 8;
   std::unique_ptr<FILE, int (*)(FILE*)> index(std::fopen((name + ".shx").c_str(), "rbe"),
                                               std::fclose);
   if (!index) index.reset(std::fopen((name + ".SHX").c_str(), "rbe"));
-  if (!index || std::fseek(index.get(), kLengthAt, SEEK_SET)) return false;
-  int64_t words = 0;
-  for (int byte = 0; byte < 4; ++byte) words = words * 256 + std::fgetc(index.get());
-  return (words - kHeaderWords) / kEntryWords == records;
+  unsigned char length[4];
+  if (!index || std::fseek(index.get(), kLengthAt, SEEK_SET) ||
+      !std::fread(length, sizeof length, 1, index.get()) || std::fseek(index.get(), 0, SEEK_END))
+    return false;
+  const auto holds_all = [&](int64_t bytes) {
+    return (bytes - kHeaderBytes) / kEntryBytes == records;
+  };
+  return holds_all(length_in_bytes(length)) && holds_all(std::ftell(index.get()));
+}
+
+// An index entry that points astray mostly finds zeros, which pass for a null shape.
+bool is_where_index_says(const SHPInfo& file, int32_t record) {
+  constexpr int kLengthAt = 4;
+  const int64_t bytes = length_in_bytes(file.pabyRec + kLengthAt);
+  return bytes > 0 && bytes <= file.panRecSize[record];
 }
 
 bool is_range(double low, double high) {
   return std::isfinite(low) && std::isfinite(high) && low <= high;
 }
 
-bool is_one_of(int type, std::initializer_list<int> types) {
-  return std::ranges::find(types, type) != types.end();
+// Without regard to Z and M; a null shape for a type that is none.
+int plain_type(int type) {
+  constexpr int kFamilies[][3] = {{SHPT_POINT, SHPT_POINTZ, SHPT_POINTM},
+                                  {SHPT_MULTIPOINT, SHPT_MULTIPOINTZ, SHPT_MULTIPOINTM},
+                                  {SHPT_ARC, SHPT_ARCZ, SHPT_ARCM},
+                                  {SHPT_POLYGON, SHPT_POLYGONZ, SHPT_POLYGONM},
+                                  {SHPT_MULTIPATCH}};
+  for (const auto& family : kFamilies)
+    if (type != SHPT_NULL && std::ranges::count(family, type)) return family[0];
+  return SHPT_NULL;
 }
 
-bool is_sound(const SHPObject& object) {
-  if (is_one_of(object.nSHPType, {SHPT_NULL, SHPT_POINT, SHPT_POINTZ, SHPT_POINTM, SHPT_MULTIPOINT,
-                                  SHPT_MULTIPOINTZ, SHPT_MULTIPOINTM}))
-    return true;
-  if (!is_one_of(object.nSHPType, {SHPT_ARC, SHPT_ARCZ, SHPT_ARCM, SHPT_POLYGON, SHPT_POLYGONZ,
-                                   SHPT_POLYGONM, SHPT_MULTIPATCH}))
-    return false;
-  if (object.nVertices == 0) return true;
+bool is_sound(const SHPObject& object, int file_type) {
+  if (object.nSHPType == SHPT_NULL) return true;
+  const int type = plain_type(object.nSHPType);
+  if (type == SHPT_NULL || type != plain_type(file_type)) return false;
+  if (type == SHPT_POINT || type == SHPT_MULTIPOINT || object.nVertices == 0) return true;
   const std::span starts(object.panPartStart, object.nParts);
-  return !starts.empty() && starts.front() >= 0 && starts.back() < object.nVertices &&
+  return !starts.empty() && starts.front() == 0 && starts.back() < object.nVertices &&
          std::ranges::adjacent_find(starts, std::greater_equal()) == starts.end();
 }
 
@@ -162,6 +185,13 @@ bool append_number(std::string& row, double value, const ShapefileColumn& column
 }
 
 }  // namespace
+
+KN_Mbr ShapefileShape::box(KN_Mbr around) const {
+  for (int32_t i = 0; i < points(); ++i)
+    around = {std::min(around.xmin, x[i]), std::min(around.ymin, y[i]), std::max(around.xmax, x[i]),
+              std::max(around.ymax, y[i])};
+  return around;
+}
 
 ShapefileReader::ShapefileReader(const std::string& name) {
   SAHooks hooks = hooks_that_report_to(nullptr);
@@ -185,18 +215,16 @@ ShapefileReader::~ShapefileReader() {
   if (shapes_) SHPClose(static_cast<SHPHandle>(shapes_));
 }
 
-bool ShapefileReader::read(int32_t record, ShapefileShape& shape, KN_Mbr& box) {
-  const Object object(SHPReadObject(static_cast<SHPHandle>(shapes_), record), SHPDestroyObject);
-  if (!object || !is_sound(*object)) return false;
-  box = {object->dfXMin, object->dfYMin, object->dfXMax, object->dfYMax};
+bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
+  const auto file = static_cast<SHPHandle>(shapes_);
+  const Object object(SHPReadObject(file, record), SHPDestroyObject);
+  if (!object || !is_where_index_says(*file, record) || !is_sound(*object, file->nShapeType))
+    return false;
   shape.clear();
   if (object->nVertices == 0) return true;
-  // Points before the first part belong to none.
-  const int32_t first = object->nParts ? object->panPartStart[0] : 0;
-  shape.x.assign(object->padfX + first, object->padfX + object->nVertices);
-  shape.y.assign(object->padfY + first, object->padfY + object->nVertices);
-  for (const int start : std::span(object->panPartStart, object->nParts))
-    shape.part_starts.push_back(start - first);
+  shape.x.assign(object->padfX, object->padfX + object->nVertices);
+  shape.y.assign(object->padfY, object->padfY + object->nVertices);
+  shape.part_starts.assign(object->panPartStart, object->panPartStart + object->nParts);
   return true;
 }
 
@@ -234,9 +262,7 @@ int32_t ShapefileWriter::write(const ShapefileShape& shape, std::initializer_lis
                       static_cast<int>(shape.part_starts.size()), shape.part_starts.data(), nullptr,
                       shape.points(), shape.x.data(), shape.y.data(), nullptr, nullptr),
       SHPDestroyObject);
-  if (shape.points())
-    extent_ = {std::min(extent_.xmin, object->dfXMin), std::min(extent_.ymin, object->dfYMin),
-               std::max(extent_.xmax, object->dfXMax), std::max(extent_.ymax, object->dfYMax)};
+  extent_ = shape.box(extent_);
   const int record = SHPWriteObject(static_cast<SHPHandle>(shapes_), -1, object.get());
   if (record < 0 || !DBFWriteTuple(static_cast<DBFHandle>(table_), record, row_.data()))
     write_failed_ = true;

@@ -30,6 +30,8 @@ struct ShapefileShape {
   int32_t part_end(std::size_t part) const {
     return part + 1 < part_starts.size() ? part_starts[part + 1] : points();
   }
+  // Around its points and another box.
+  KN_Mbr box(KN_Mbr around = KN_EMPTY_MBR) const;
   void clear() {
     x.clear();
     y.clear();
@@ -52,9 +54,8 @@ class ShapefileReader {
   // As the header claims it: finite and in order, and KN_EMPTY_MBR without records.
   const KN_Mbr& extent() const { return extent_; }
 
-  // Reads a record, counted from 0, and the box that it claims. False when it is cut short or
-  // contradicts itself.
-  bool read(int32_t record, ShapefileShape& shape, KN_Mbr& box);
+  // Reads a record, counted from 0. False when it is cut short, or contradicts itself or the file.
+  bool read(int32_t record, ShapefileShape& shape);
 
  private:
   void* shapes_ = nullptr;

@@ -46,7 +46,7 @@ KN_Links read_surroundings(const KN_OverlayRequest& request, const KN_RelateLaye
   std::vector<KN_Link> links;
   KN_Request_Read_Point_Refs(request, [&](const KN_PointReference& reference) {
     KN_Piece point = layers.piece(1, reference.source, true);
-    if (!point.part) point.part = reference.point;
+    if (!point.part) point.part = -reference.point;  // the passes number the points otherwise
     links.push_back(link_of(point, layers.piece(reference.layer, reference.area, true)));
   });
   return KN_Links(std::move(links));

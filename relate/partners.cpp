@@ -12,13 +12,20 @@ struct Loader {
   bool mutual = false;  // and with whole keys
 };
 
-constexpr Loader kAreas{.kind = KN_FTYPE_AREA};
-constexpr Loader kPoints{.kind = KN_FTYPE_POINT, .code = OV_PAIR_POINT_IN_AREA, .counts = true};
-constexpr Loader kLines{.kind = KN_FTYPE_LINE, .code = OV_PAIR_COMMON_ENDS, .mutual = true};
-constexpr Loader kLinesSecond{.kind = KN_FTYPE_LINE, .code = OV_PAIR_CLOSED_LINE, .mutual = true};
+// By KN_ValidatePartners.
+constexpr Loader kLoaders[] = {
+    {.kind = KN_FTYPE_AREA},
+    {.kind = KN_FTYPE_POINT, .code = OV_PAIR_POINT_IN_AREA, .counts = true},
+    {.kind = KN_FTYPE_LINE, .code = OV_PAIR_COMMON_ENDS, .mutual = true},
+    {.kind = KN_FTYPE_LINE, .code = OV_PAIR_CLOSED_LINE, .mutual = true},
+};
 
-void load_partners(const Loader& loader, const KN_OverlayRequest& request,
-                   const KN_ClassImage& image, SkipListHandle& partners) {
+}  // namespace
+
+void KN_RelateContext_Load_Validate_Partners(KN_ValidatePartners which,
+                                             const KN_OverlayRequest& request,
+                                             const KN_ClassImage& image, SkipListHandle& partners) {
+  const Loader& loader = kLoaders[static_cast<int32_t>(which)];
   const auto add = [&](int32_t feature, int32_t number, int32_t extra) {
     const KN_IdEntry* partner = KN_IdMap_Find_Record(image.kind(loader.kind).ids, number);
     if (!partner) throw KN_STATUS_NO_SUCH_FEATURE;
@@ -35,32 +42,6 @@ void load_partners(const Loader& loader, const KN_OverlayRequest& request,
     add(a, b, record.extra);
     add(b, a, record.extra);
   });
-}
-
-}  // namespace
-
-void KN_RelateContext_Load_Validate_Area_Partners(const KN_OverlayRequest& request,
-                                                  const KN_ClassImage& image,
-                                                  SkipListHandle& partners) {
-  load_partners(kAreas, request, image, partners);
-}
-
-void KN_RelateContext_Load_Validate_Point_Partners(const KN_OverlayRequest& request,
-                                                   const KN_ClassImage& image,
-                                                   SkipListHandle& partners) {
-  load_partners(kPoints, request, image, partners);
-}
-
-void KN_RelateContext_Load_Validate_Line_Partners(const KN_OverlayRequest& request,
-                                                  const KN_ClassImage& image,
-                                                  SkipListHandle& partners) {
-  load_partners(kLines, request, image, partners);
-}
-
-void KN_RelateContext_Load_Validate_Line_Partners_Second(const KN_OverlayRequest& request,
-                                                         const KN_ClassImage& image,
-                                                         SkipListHandle& partners) {
-  load_partners(kLinesSecond, request, image, partners);
 }
 
 int32_t KN_RelateContext_Count_Partners(SkipListHandle& partners, int32_t feature,

@@ -97,9 +97,10 @@ Findings point_area(const KN_RelateRecords& found, KN_OPTION relation) {
     case kTouchesAtPoints:
       return {.certain = found[point_on_outline], .denied = found.around};
     case kWithin:
-    case kCoveredBy:
     case kCrosses:
       return {.parts = found.around};
+    case kCoveredBy:  // the segment that stands for a point can close a sharp tip around it
+      return {.parts = found.around + found[point_on_outline]};
     default:
       return {everything(found)};
   }

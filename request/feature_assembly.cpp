@@ -325,6 +325,8 @@ void KN_ResultWriter_Assemble_Stored_Feature(KN_ResultWriter& writer, KN_Channel
                                              const KN_ResultHeader& header) {
   Record record = read_record(writer, cache, header, KN_STATUS_IMAGE_RECORD);
   record.on_grid = false;
+  if (writer.methods.z == KN_ADJUST_SPREAD && header.has_z() && header.values != header.vertices)
+    restore_repeated_vertices(writer, record);
   if (header.has_values()) copy_stored_values(writer, record);
   append(writer, record);
 }

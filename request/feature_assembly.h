@@ -68,7 +68,7 @@ void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer, KN_Channel
 void KN_ResultWriter_Append_Weeded_Part(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                         const KN_ResultHeader& header, OvWeeding& weeding);
 
-// A record of a class image in the given cache, without such vertices. Throws KN_STATUS 26 when it
-// cannot be read and 161 when it holds values for more vertices than it has.
+// A record of a class image in the given cache, with such vertices only where the writer spreads Z.
+// Throws KN_STATUS 26 when it cannot be read and 161 for values of more vertices than it has.
 void KN_ResultWriter_Assemble_Stored_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header);

@@ -58,9 +58,9 @@ void KN_OverlayRequest_Set_Defaults(KN_OverlayRequest& request) {
   std::ranges::fill(c.FeatureType, KN_OUTPUT_NONE);
   c.ChannelOutput = c.ArcRefsOutput = c.NodeRefsOutput = 1;
   c.LogSwitch = 1;
-  c.CrackRetryMode = 1;
+  c.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;
   c.ProcessorOption = -1;
-  c.PointPreference = 1;
+  c.PointPreference = OV_PREFER_NONE;
   c.Reserved = 2;
   c.HookContext = request.context;
   install_services(c);

@@ -289,6 +289,10 @@ KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_ClipWindow& win
   clipped.shape = KN_Assembly_Make_Shape(
       assembly_, KN_Shape_Type(KN_SHAPE_POLYGON, layout.has_z, layout.has_m, false), shape_,
       nullptr);
+  if (layout.has_z) {
+    const int64_t range = KN_Shape_Read_Layout(clipped.shape).z_range;
+    store<KN_Range>(clipped.shape + range, KN_Shape_Z_Range(shape, layout));
+  }
   clipped.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_, nullptr);
   return clipped;
 }

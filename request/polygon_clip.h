@@ -35,9 +35,9 @@ void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
 class KN_AreaClipper {
  public:
   // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows
-  // are the feature's own. A shape of which nothing is left has no parts. Throws KN_STATUS 366 for
-  // point identifiers, 72 for curves, {2, 71} for what is no area, and as KN_Shape_Read_Layout
-  // does.
+  // are the feature's own, and so is the range of Z, which tells a writer whether the area is flat.
+  // A shape of which nothing is left has no parts. Throws KN_STATUS 366 for point identifiers, 72
+  // for curves, {2, 71} for what is no area, and as KN_Shape_Read_Layout does.
   KN_Feature clip(const KN_Feature& area, const KN_ClipWindow& window);
 
  private:

@@ -325,12 +325,13 @@ void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassI
   const auto take_new = [&](int64_t& id) {
     KN_Check(KN_Fid_Get_New(request.context, output, &id));
   };
+  constexpr int32_t kStoredLayer = 1, kNewLayer = 2;
   const KN_IdMap& areas = image.kind(KN_FTYPE_AREA).ids;
   KN_IdMap used;
   KN_RefRecord* next = nullptr;
   for (KN_RefRecord* ref = request.polygon_refs->first(); ref; ref = next) {
     next = KN_RefTable::after(ref);
-    if (ref->layer != 1)
+    if (ref->layer != kStoredLayer)
       ref->source_id = -1;
     else if (ref->source_id == 0)
       ref->source_id = entry_of(areas, ref->source, KN_STATUS_NO_SOURCE).id;
@@ -340,12 +341,12 @@ void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassI
       next->output_id = -1;
     }
     if (ref->output_id == 0) {
-      if (ref->layer == 2)
+      if (ref->layer == kNewLayer)
         take_new(ref->output_id);
       else
         ref->output_id = ref->source_id;
     }
-    if (ref->output_id == ref->source_id && ref->layer != 2 &&
+    if (ref->output_id == ref->source_id && ref->layer != kNewLayer &&
         KN_IdMap_Mark_Seen(used, ref->source))
       take_new(ref->output_id);
   }

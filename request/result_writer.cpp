@@ -133,6 +133,7 @@ bool KN_ResultWriter_Shape_Exceeds_Pool(const KN_ResultWriter& writer, int32_t s
                                         bool has_m) {
   if (segments < most_segments || !writer.memory_cache) return false;
   const int64_t values = (has_z + has_m) * (int64_t{2} * segments + 4);
-  const int64_t words = 11 + parts + int64_t{4} * segments + values;
+  constexpr int64_t kHeadWords = 11;  // type, box and the two counts
+  const int64_t words = kHeadWords + parts + int64_t{4} * segments + values;
   return words * 4 > KN_MemoryCache_Third(*writer.memory_cache);
 }

@@ -19,6 +19,7 @@
 #include "request/geometry_array.h"
 #include "request/overlay_request.h"
 #include "request/vertex_attr_store.h"
+#include "runtime/poll_interval.h"
 
 // Segments that come from one source: the words of a parentage block.
 struct KN_ParentageTuple {
@@ -96,7 +97,7 @@ struct KN_ResultWriter {
 
   // The host is asked whether to go on when this long has passed since the last poll.
   int64_t last_poll;  // milliseconds
-  int64_t poll_interval = 250;
+  int64_t poll_interval = kPollInterval;
 
   OvCoordConversion model;  // from the run's grid back to coordinates
 

@@ -135,7 +135,7 @@ constexpr OperationCode kSplit = {OV_OP_SPLIT, {KN_OPTION_LOOSE_ENDS, OV_OP_SPLI
 
 constexpr Setting kChunk = {&C::ChunkRun, 1}, kTileRun = {&C::TileRun, 1};
 constexpr Setting kPreOverlay = {&C::PreOverlay, 1};
-constexpr Setting kRefineGrid = {&C::CrackRetryMode, 2};
+constexpr Setting kRefineGrid = {&C::CrackRetryMode, OV_RETRY_ON_FINER_GRID};
 constexpr Setting kNoNodes = {&C::NodeRefsOutput, 0};
 constexpr Setting kNoArcs = {&C::ArcRefsOutput, 0};
 constexpr Setting kJoinsLines = {&C::ProcessorSwitch1, 1};
@@ -155,7 +155,7 @@ constexpr Setup clip_on_same_grid(Layer clipped, OvOpCode code) {
   return {{clipped, areas(2)}, kBoth, code, kNoTolerance, {kTileRun, {&C::TileFieldB, 1}}};
 }
 
-constexpr Setup validation_step(int32_t mode, OvOpCode code, Layer points) {
+constexpr Setup validation_step(OvValidationMode mode, OvOpCode code, Layer points) {
   return {{result(KN_FTYPE_AREA, OvKind::area), result(KN_FTYPE_LINE, OvKind::line), points},
           kAnyLayer,
           code,
@@ -443,7 +443,7 @@ constexpr Setup setup_of(KN_Setup setup) {
               Overlay::points_in_tile,
               OV_OP_POINTS_AREAS,
               kTile,
-              {kTileRun, {&C::CrackRetryMode, 0}}};
+              {kTileRun, {&C::CrackRetryMode, OV_RETRY_NEVER}}};
     case Points_Overlay_Areas_NonPlanar_Tiled_SEQ:
       return {{points(), areas(2), areas(3)},
               Overlay::points_in_tile,
@@ -481,11 +481,12 @@ constexpr Setup setup_of(KN_Setup setup) {
               OV_OP_VALIDATE,
               kHeldOnly | kZTolerance | kRules};
     case Validate_Second_Phase_Step1:
-      return validation_step(1, OV_OP_VALIDATE_ELEMENTS, {});
+      return validation_step(OV_STEP_LINES, OV_OP_VALIDATE_ELEMENTS, {});
     case Validate_Second_Phase_Step2:
-      return validation_step(2, OV_OP_VALIDATE_ELEMENTS, result(KN_FTYPE_POINT, OvKind::point));
+      return validation_step(OV_STEP_POINTS, OV_OP_VALIDATE_ELEMENTS,
+                             result(KN_FTYPE_POINT, OvKind::point));
     case Validate_Second_Phase_Step3:
-      return validation_step(3, OV_OP_VALIDATE_LINES_IN_AREAS,
+      return validation_step(OV_STEP_LINES_IN_AREAS, OV_OP_VALIDATE_LINES_IN_AREAS,
                              result(KN_FTYPE_LINE, OvKind::point));
     case Validate_Area_Merge:
       return merge_errors(KN_FTYPE_AREA_ERROR, OvKind::area,
@@ -688,21 +689,23 @@ void add_layer(C& c, const Layer& layer, const KN_SetupInput& input) {
 uint32_t kinds_with_rules(const KN_ClassImage& image, std::span<const int32_t> class_flags,
                           int32_t mode) {
   constexpr int32_t kWithoutPoints = 2, kWithPoints = 4, kOfPairs = 8;
-  const int32_t flag = mode == 1 ? kWithoutPoints : mode == 2 ? kWithPoints : kOfPairs;
+  const int32_t flag = mode == OV_STEP_LINES    ? kWithoutPoints
+                       : mode == OV_STEP_POINTS ? kWithPoints
+                                                : kOfPairs;
   uint32_t kinds = 0;
   for (std::size_t i = 0; i < class_flags.size(); ++i) {
     const KN_ClassName* cls = KN_Graph_Class_Entry(*image.graph, static_cast<int32_t>(i) + 1);
-    if (cls && cls->type <= 6 && class_flags[i] & flag)
-      kinds |= 1u << (KN_FTYPE_AREA + (cls->type - 1) / 2);
+    if (cls && cls->type <= KN_CLASS_NODES && class_flags[i] & flag)
+      kinds |= 1u << (KN_FTYPE_AREA + (cls->type - KN_CLASS_AREAS) / 2);
   }
-  if (mode == 1 && kinds & 1u << KN_FTYPE_POINT) throw KN_STATUS_POINT_CLASS_RULE;
+  if (mode == OV_STEP_LINES && kinds & 1u << KN_FTYPE_POINT) throw KN_STATUS_POINT_CLASS_RULE;
   return kinds;
 }
 
 void add_layers(C& c, const Setup& setup, const KN_SetupInput& input) {
   const KN_ClassImage& image = *input.images[0];
   uint32_t kinds = ~0u;
-  if (c.ValidationMode != 0 && image.graph)
+  if (c.ValidationMode != OV_STEP_INTEGRATION && image.graph)
     kinds = kinds_with_rules(image, input.class_flags, c.ValidationMode);
   for (const Layer& layer : setup.layers) {
     if (layer.source == Layer::none) break;
@@ -735,7 +738,7 @@ void take_tile(C& c, int32_t traits, const KN_TileStatus* tile) {
   if (!tile) throw KN_STATUS_NO_CURRENT_TILE;
   c.UFGridOverload = tile->grid_overload;
   if (traits & kTile) c.TileLock = tile->locked;
-  c.CrackRetryMode = 2;
+  c.CrackRetryMode = OV_RETRY_ON_FINER_GRID;
 }
 
 // Consecutive rules of one type are checked together.
@@ -778,9 +781,9 @@ void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup which, const KN_Setup
   }
   if (!(setup.traits & kDefaultPreference)) {
     const KN_OPTION preference = request.context->settings.point_preference;
-    c.PointPreference = preference == KN_OPTION_POINT_PREFERENCE_2   ? 2
-                        : preference == KN_OPTION_POINT_PREFERENCE_3 ? 3
-                                                                     : 1;
+    c.PointPreference = preference == KN_OPTION_POINT_PREFERENCE_2   ? OV_PREFER_VERTICES
+                        : preference == KN_OPTION_POINT_PREFERENCE_3 ? OV_PREFER_CROSSINGS
+                                                                     : OV_PREFER_NONE;
   }
   if (input.gaps == KN_OPTION_GAPS_FILL) c.NoGaps = 1;
   if (input.ends == KN_OPTION_END_ROUND) c.EndCap = 1;

@@ -6,7 +6,6 @@
 namespace {
 
 constexpr int32_t kOutsideLayer = 32;  // also of vertices without a source
-constexpr int32_t kHighestRank = 63;
 
 bool has_layer(const KN_ResultWriter& writer, int32_t layer) {
   return writer.request && layer >= 1 && layer <= writer.request->control.LayerCount;
@@ -94,8 +93,5 @@ int32_t KN_ResultWriter_Get_Source_Rank(const KN_ResultWriter& writer, KN_Source
   if (!entry && writer.images[1])
     entry = KN_IdMap_Find_Record(writer.images[1]->kind(kind).ids, source.number);
   if (!entry) throw KN_STATUS_UNRANKED_SOURCE;
-  const KN_ClassName* cls = KN_Graph_Class_Entry(*image->graph, entry->class_number);
-  if (!cls || cls->rank == 0) return 1;
-  if (cls->rank > kHighestRank) throw KN_STATUS_STORED_RANK;
-  return static_cast<int32_t>(cls->rank);
+  return KN_Graph_Class_Rank(*image->graph, entry->class_number);
 }

@@ -9,11 +9,11 @@ struct KN_BufferCounts {
   int32_t loops = 0;
   int32_t loops_removed = 0, loop_vertices_removed = 0;
   int32_t subdivisions = 0;  // of segments too long for the chord height
+  int32_t deviations = 0;    // points of arcs, which the log lists as observations
 
-  // How far the middles of drawn segments lie off the curve: observations, and the sums of
-  // deviations and of squared deviations.
-  int32_t deviations = 0, squared_deviations = 0;
-  double deviation_sum = 0, squared_deviation_sum = 0;
+  // How far the middles of drawn segments lie off the curve: observations, and the sum of squares.
+  int32_t squared_deviations = 0;
+  double squared_deviation_sum = 0;
 
   KN_BufferCounts& operator+=(const KN_BufferCounts& other) {
     loops += other.loops;
@@ -22,7 +22,6 @@ struct KN_BufferCounts {
     subdivisions += other.subdivisions;
     deviations += other.deviations;
     squared_deviations += other.squared_deviations;
-    deviation_sum += other.deviation_sum;
     squared_deviation_sum += other.squared_deviation_sum;
     return *this;
   }
@@ -32,7 +31,6 @@ struct KN_BufferCounts {
 struct KN_BufferRunStats {
   int32_t input_holes = 0, scrubbed_by_rectangle = 0, scrubbed_by_width = 0;
   int32_t output_holes = 0;  // scrubbed in the last zone pass
-  int32_t widow_peaks = 0, stretches = 0;
   bool checks_widow_peaks = false, checks_output_holes = false;
   int32_t buffer_dissolves = 0, group_dissolves = 0, final_dissolves = 0;
   int32_t input_features = 0, input_parts = 0, buffer_features = 0, buffer_parts = 0;

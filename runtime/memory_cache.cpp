@@ -177,10 +177,6 @@ bool KN_MemoryCache_Free(KN_MemoryCache& cache, void* address) {
   return true;
 }
 
-int32_t KN_MemoryCache_Size(const KN_MemoryCache& cache) {
-  return cache.size;
-}
-
 int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache) {
   return cache.shape_limit;
 }

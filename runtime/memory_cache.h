@@ -28,8 +28,8 @@ int32_t* KN_MemoryCache_Realloc(KN_MemoryCache& cache, void* block, int32_t word
 // False when the address is not the start of a used block.
 bool KN_MemoryCache_Free(KN_MemoryCache& cache, void* block);
 
-int32_t KN_MemoryCache_Size(const KN_MemoryCache& cache);   // bytes
-int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache);  // a third of that bounds one shape
+// The bytes that one shape may take.
+int32_t KN_MemoryCache_Third(const KN_MemoryCache& cache);
 
 // To standard output and the engine log: the blocks in address order, and how the cache was used.
 void KN_MemoryCache_Print_Info(KN_MemoryCache& cache);

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "runtime/poll_interval.h"
 #include "runtime/status.h"
 
 constexpr int32_t kPoolKinds = 19;
@@ -31,7 +32,7 @@ struct KN_RunMemory {
   bool limit_warned = false;
   int32_t poll_countdown = kPoolPollEvery;
   int64_t last_poll = 0;  // milliseconds
-  int64_t poll_interval = 250;
+  int64_t poll_interval = kPollInterval;
 };
 
 // How a run reaches its host. Any hook may be null.

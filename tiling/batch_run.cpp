@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kNeverRetries = 0, kRetriesOnFinerGrid = 2;  // modes of cracking
-
 int32_t kind_of(const KN_BatchedWork& work) {
   return work.input.description.kind;
 }
@@ -56,7 +54,7 @@ void describe_run(KN_OverlayRequest& request, const KN_BatchedWork& work, KN_Cla
     control.GraphKindFlag = clips && request.context->settings.z_method == KN_ADJUST_SPREAD;
   if (kind_of(work) == KN_FTYPE_POINT) {
     control.PreOverlay = clips;
-    control.CrackRetryMode = clips ? kRetriesOnFinerGrid : kNeverRetries;
+    control.CrackRetryMode = clips ? OV_RETRY_ON_FINER_GRID : OV_RETRY_NEVER;
   }
 }
 

@@ -2,6 +2,7 @@
 // tile, on the caller's thread or on tracks, and join the seams afterwards.
 
 #include <array>
+#include <deque>
 #include <optional>
 #include <string>
 
@@ -11,6 +12,7 @@
 #include "runtime/engine_state.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
+#include "tiling/base/parallel_features.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/batched_overlay.h"
 #include "tiling/dispatch.h"
@@ -241,8 +243,9 @@ void write_output(KN_ResultWriter& writer, const Call& call, std::size_t output,
   });
 }
 
-// Final features go to `add`, or to the host without one.
-KN_TileRun describe_run(const Call& call, KN_ClassImage& seam, const KN_FeatureSink& add = {}) {
+// The final features of track n go to sink n - 1, those of a sequential run to the host.
+KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
+                        std::vector<KN_FeatureSink> sinks = {}) {
   const Driver& driver = call.driver;
   const auto adjust = [&](OverlayControlData& control) {
     control.GraphKindFlag = call.keeps_uprights;
@@ -250,11 +253,12 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam, const KN_FeatureS
     control.NoLineResults = !call.outputs[driver.output_of(KN_FTYPE_LINE)];
     control.NoPointResults = !call.outputs[driver.output_of(KN_FTYPE_POINT)];
   };
-  const auto write = [&call, add](KN_ResultWriter& writer, int32_t track) {
+  const auto write = [&call, sinks = std::move(sinks)](KN_ResultWriter& writer, int32_t track) {
     const AssemblyLog log = assembly_log(call);
     log_on_track(track, log.before);
     for (std::size_t i = 0; i < kMostOutputs; ++i)
-      if (call.outputs[i]) write_output(writer, call, i, add ? add : KN_Sink_Add(*call.outputs[i]));
+      if (KN_Class* output = call.outputs[i])
+        write_output(writer, call, i, track ? sinks[track - 1] : KN_Sink_Add(*output));
     log_on_track(track, log.after);
   };
   return {.input = call.input,
@@ -324,7 +328,7 @@ class QueuedLines {
  public:
   explicit QueuedLines(const Call& call) : call_(call), queue_(*call.outputs[0], kOutputSlot) {}
 
-  KN_FeatureSink sink() {
+  KN_FeatureSink new_sink() {
     if (!call_.options.multi_part()) return KN_Sink_Add(queue_.cls);
     return [add = KN_Sink_Add_PRL(queue_.cls, &queue_)](KN_ResultWriter& writer) {
       KN_ResultWriter_Poll(writer);
@@ -341,27 +345,45 @@ class QueuedLines {
   knfeaturecache queue_;
 };
 
-// Where all points do.
+// Where all points do. Keeping a point takes longer than tracks can afford to wait for each other,
+// so each has a store of its own. The few points of the seams share one.
 class DelayedPoints {
  public:
   explicit DelayedPoints(const Call& call)
-      : call_(call), output_(*call.outputs[0]), store_(*output_.graph, kOutputSlot) {}
+      : call_(call), output_(*call.outputs[0]), of_seams_(*output_.graph, kOutputSlot) {}
 
-  KN_FeatureSink sink() { return KN_Sink_Delay_Points(output_, store_); }
+  KN_FeatureSink new_sink() {
+    KN_ChannelCache& channels = channels_.emplace_back();
+    return KN_Sink_Keep_Points(output_, of_tracks_.emplace_back(*output_.graph, channels));
+  }
   void dissolve(KN_ClassImage& seam, int32_t tracks) {
-    KN_DissolvePointTileBoundaries_PRL(seam, output_, call_.options, store_, tracks);
+    KN_DissolvePointTileBoundaries_PRL(seam, output_, call_.options, of_seams_, tracks);
   }
   void drain() {
     const KN_ProfileScope clock("delayedoutput");
-    KN_TileFeatureCache_Start_Read(store_);
-    KN_Tracks_Drain(output_, store_.features, false, KN_STATUS_ELEMENT_DRAIN,
-                    [&] { return KN_TileFeatureCache_Next_Point(store_, call_.options.parts); });
+    std::deque<KN_TileFeatureCache*> unread;
+    int32_t total = of_seams_.features;
+    for (KN_TileFeatureCache& store : of_tracks_) {
+      KN_Track_Next_Number(output_, store.features);
+      total += store.features;
+      unread.push_back(&store);
+    }
+    unread.push_back(&of_seams_);
+    for (KN_TileFeatureCache* store : unread) KN_TileFeatureCache_Start_Read(*store);
+    KN_Tracks_Drain(output_, total, false, KN_STATUS_ELEMENT_DRAIN, [&]() -> KN_Feature* {
+      for (; !unread.empty(); unread.pop_front())
+        if (auto* point = KN_TileFeatureCache_Next_Point(*unread.front(), call_.options.parts))
+          return point;
+      return nullptr;
+    });
   }
 
  private:
   const Call& call_;
   KN_Class& output_;
-  KN_TileFeatureCache store_;
+  std::deque<KN_ChannelCache> channels_;
+  std::deque<KN_TileFeatureCache> of_tracks_;
+  KN_TileFeatureCache of_seams_;
 };
 
 template <class Output>
@@ -385,7 +407,9 @@ void run_on_tracks(const Driver& driver, int32_t tracks, const KN_TiledCall& giv
   KN_Tiling_Initial_Lines_Points(tree, cached.index, driver.plan.level_limit, call.options.type,
                                  driver.plan.factor);
 
-  const KN_TileRun run = describe_run(call, *seams.image, output.sink());
+  std::vector<KN_FeatureSink> sinks(tracks);
+  for (KN_FeatureSink& sink : sinks) sink = output.new_sink();
+  const KN_TileRun run = describe_run(call, *seams.image, std::move(sinks));
   KN_Tiles_Run_PRL(tracks, tree, driver.rules, timed(driver, KN_Tile_Run_Steps_PRL(run, cached)));
   if (KN_Seams_Finish(*seams.image, 1, &tree)) output.dissolve(*seams.image, tracks);
   output.drain();

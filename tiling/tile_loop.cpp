@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "runtime/locks.h"
 #include "runtime/log.h"
+#include "runtime/poll_interval.h"
 #include "tiling/tracks.h"
 
 namespace {
@@ -156,13 +157,12 @@ class Poll {
  public:
   void ask_when_due(const KN_Graph& graph) {
     const int64_t now = clock_milliseconds();
-    if (now - last_ <= kInterval) return;
+    if (now - last_ <= kPollInterval) return;
     last_ = now;
     KN_Check(KN_Interrupt_Ask(*graph.context, &graph));
   }
 
  private:
-  static constexpr int64_t kInterval = 250;  // milliseconds
   int64_t last_ = clock_milliseconds();
 };
 

@@ -141,10 +141,9 @@ class Verdicts {
 // With whom the checks of a run have paired the features.
 class Partners {
  public:
-  using Loader = void (*)(const KN_OverlayRequest&, const KN_ClassImage&, SkipListHandle&);
-
-  Partners(Loader load, const KN_OverlayRequest& run, const KN_Validation& validation) {
-    load(run, validation.features(), table_);
+  Partners(KN_ValidatePartners which, const KN_OverlayRequest& run,
+           const KN_Validation& validation) {
+    KN_RelateContext_Load_Validate_Partners(which, run, validation.features(), table_);
   }
 
   // 0 when the feature has none on the rule's second side.
@@ -162,7 +161,7 @@ class Partners {
 void judge_within_one(KN_Validation& validation, const KN_IntegratedGraph& integrated,
                       const KN_OverlayRequest& run, int32_t kind,
                       std::initializer_list<int32_t> types) {
-  Partners holders(KN_RelateContext_Load_Validate_Area_Partners, run, validation);
+  Partners holders(KN_ValidatePartners::holding_areas, run, validation);
   Verdicts(validation, integrated, kind).pass(types, [&](const auto& rule, const auto& feature) {
     return holders.count(rule, feature) == 0;
   });
@@ -253,8 +252,8 @@ void collect(const KN_Validation& validation, KN_OverlayRequest& run) {
 void check_lines(KN_Validation& validation, const KN_IntegratedGraph& integrated) {
   const auto run = run_step(validation, integrated, kStep1);
   collect(validation, *run);
-  Partners joined(KN_RelateContext_Load_Validate_Line_Partners, *run, validation);
-  Partners closed(KN_RelateContext_Load_Validate_Line_Partners_Second, *run, validation);
+  Partners joined(KN_ValidatePartners::joined_lines, *run, validation);
+  Partners closed(KN_ValidatePartners::closed_lines, *run, validation);
   Verdicts(validation, integrated, KN_FTYPE_LINE)
       .pass({KN_RULE_LINES_JOIN_ONCE, KN_RULE_LINES_OPEN}, [&](const auto& rule, const auto& line) {
         return (rule.type == KN_RULE_LINES_OPEN ? closed : joined).count(rule, line) != 0;
@@ -265,7 +264,7 @@ void check_lines(KN_Validation& validation, const KN_IntegratedGraph& integrated
 void check_points(KN_Validation& validation, const KN_IntegratedGraph& integrated) {
   const auto run = run_step(validation, integrated, kStep2);
   collect(validation, *run);
-  Partners points(KN_RelateContext_Load_Validate_Point_Partners, *run, validation);
+  Partners points(KN_ValidatePartners::inner_points, *run, validation);
   Verdicts(validation, integrated, KN_FTYPE_AREA)
       .pass({KN_RULE_AREA_HOLDS_ONE_POINT, KN_RULE_AREA_HOLDS_POINTS},
             [&](const auto& rule, const auto& area) {

@@ -5,6 +5,7 @@
 
 #include <initializer_list>
 
+#include "glenvor/shapes.h"
 #include "host/graph.h"
 #include "host/mbr.h"
 #include "request/polygon_clip.h"
@@ -19,17 +20,18 @@ int32_t class_count(const KN_Graph& graph) {
 }
 
 KN_ErrorImages new_images(const KN_Validation& validation, const KN_ErrorClasses& classes) {
-  KN_ErrorImages images{KN_New_Image(validation.context), KN_New_Image(validation.context)};
+  KN_Context& context = validation.context;
+  KN_ErrorImages images{KN_New_Image(context), KN_New_Image(context), KN_New_Image(context)};
   KN_ClassImage_Init_Error_Maps(*images.known);
   for (const KN_RuleRecord& rule : validation.rules.rules)
     if (!rule.is_implied)
       images.known->errors->rules[rule.id] = {rule.type, rule.class1, rule.class2};
   for (const KN_FTYPE kind : kErrorKinds) {
     KN_Errors_Of(*images.known, kind).class_number = classes[kind - KN_FTYPE_AREA_ERROR];
-    KN_ClassImage_Open_Tables(*images.known, validation.graph, kind);
-    KN_ClassImage_Open_Tables(*images.found, validation.graph, kind);
+    for (const auto* image : {&images.known, &images.found, &images.lasting})
+      KN_ClassImage_Open_Tables(**image, validation.graph, kind);
   }
-  images.found->plain_xy = true;
+  images.found->plain_xy = images.lasting->plain_xy = true;
   return images;
 }
 
@@ -46,6 +48,14 @@ void add_window(const KN_Validation& validation, KN_ClassImage& found, int32_t* 
                             {.attributes = KN_KeptAttributes::none});
 }
 
+// The rectangle that a polygon is; empty for any other shape.
+KN_Mbr as_rectangle(const int32_t* polygon) {
+  const KN_Mbr box = KN_Shape_Get_Envelope(polygon);
+  bool differ = true;
+  KN_Check(KN_Shape_Geometry_Compare(KN_Search_In(box).get(), polygon, &differ));
+  return differ ? KN_EMPTY_MBR : box;
+}
+
 class Loader {
  public:
   // The host's callbacks do not write into the shapes that they are given.
@@ -53,6 +63,7 @@ class Loader {
       : validation_(validation),
         image_(validation.features()),
         area_(const_cast<int32_t*>(area)),
+        rectangle_(as_rectangle(area)),
         open_(validation.graph) {}
 
   void load() {
@@ -72,7 +83,7 @@ class Loader {
  private:
   // No rule gives a class of errors a role.
   KN_ClassRole role(int32_t number) const {
-    const bool of_errors = type_of(number) >= KN_FTYPE_AREA_ERROR;
+    const bool of_errors = type_of(number) >= KN_CLASS_AREA_ERRORS;
     return of_errors ? KN_ClassRole::other : KN_RuleSet_Class_Role(validation_.rules, number);
   }
 
@@ -124,10 +135,14 @@ class Loader {
     KN_ClassImage_Open_Tables(image_, validation_.graph, cls.kind);
     if (of_errors) KN_Validate_Lend_Error_Class(validation_, cls.kind, &*open_);
     KN_Read_Class_While(*open_, shape, retrieval, [&](const KN_Feature& feature) {
-      if (KN_ClassImage* image = cls.kind == KN_FTYPE_AREA_ERROR ? route(feature) : &image_) {
-        image->plain_xy = of_errors;
-        KN_ClassImage_Add_Feature(*image, cls, feature, {.mode = KN_WRITE_IF_CHANGED});
-      }
+      KN_ClassImage* image = cls.kind == KN_FTYPE_AREA_ERROR ? route(feature) : &image_;
+      if (!image) return true;
+      image->plain_xy = of_errors;
+      const int32_t added =
+          KN_ClassImage_Add_Feature(*image, cls, feature, {.mode = KN_WRITE_IF_CHANGED});
+      if (of_errors && image == &image_ &&
+          !KN_Mbr_Contains(rectangle_, KN_Shape_Box(feature.shape)))
+        KN_ClassImage_Add_Error(*validation_.cut.lasting, cls.kind, added, feature, 1);
       return true;
     });
     if (of_errors) KN_Validate_Lend_Error_Class(validation_, cls.kind, nullptr);
@@ -137,6 +152,7 @@ class Loader {
   KN_Validation& validation_;
   KN_ClassImage& image_;
   int32_t* const area_;
+  const KN_Mbr rectangle_;
   KN_GraphClass open_;
 };
 

@@ -1,4 +1,4 @@
-// Two runs and a walk. The merge run overlays known errors, found errors and the window, and its
+// Two runs and a walk. The merge run overlays lasting errors, found errors and the window, and its
 // records are all that the host shall have afterwards. But it keeps no feature apart from the
 // others of its error. So the identity run overlays the loaded features with those records, and
 // says which lies on which. The walk then gives each merged feature to the host.
@@ -103,9 +103,10 @@ class Merge {
   }
 
   void run() {
+    KN_ClassImage_Finish_Tables(*images_.lasting);
     KN_ClassImage_Finish_Tables(*images_.found);
     merged_ = KN_Validate_Run(row_.merge.name, row_.merge.setup,
-                              {.images = {&known_, images_.found.get()}});
+                              {.images = {images_.lasting.get(), images_.found.get()}});
     writer_ = KN_Validate_New_Writer(*merged_, images_);
     channel_ = KN_ResultWriter_Open_Channel(*writer_, results_.records);
     stamp_loaded_errors();
@@ -125,8 +126,7 @@ class Merge {
  private:
   // ---- Labels for the identity run
 
-  // The merge run has read the numbers of the errors there. Now each feature gets a label of its
-  // own.
+  // The records were written with the number of their error, which several features may share.
   void stamp_loaded_errors() {
     const KN_ImageTable& table = known_.kind(kind_).geometry;
     for (const KN_LoadedError& error : errors_.loaded) {

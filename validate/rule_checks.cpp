@@ -235,12 +235,16 @@ void runs_once(const Element& at, const Rule& rule) {
       at.report(rule, m);
 }
 
-constexpr int32_t kSegmentsOfALoop = 4;
+// Each upright part of a line counts once at its place.
+void upright_once(const Element& at, const Rule& rule) {
+  for (const Member& m : at.a)
+    if (upright(m) && m.count > 1 && rule.matches1(*m.feature)) at.report(rule, m);
+}
 
-template <Members Element::*list, Filter counted>
 void no_loop(const Element& at, const Rule& rule) {
-  for (const Member& m : at.*list)
-    if (counted(m) && m.count >= kSegmentsOfALoop && rule.matches1(*m.feature)) at.report(rule, m);
+  constexpr int32_t kSegmentsOfALoop = 4;
+  for (const Member& m : at.b)
+    if (line(m) && m.count >= kSegmentsOfALoop && rule.matches1(*m.feature)) at.report(rule, m);
 }
 
 // The lines of class 1 that end at a vertex, unless one runs through it.
@@ -378,7 +382,7 @@ constexpr Row kChecks[] = {
     {{KN_RULE_ENDS_BRANCH}, OV_AT_VERTEX, for_each<ends_branch>},
     {{KN_RULE_LINES_JOIN_ONCE}, OV_AT_VERTEX, count_common_ends},
     {{KN_RULE_LINES_OPEN}, OV_AT_VERTEX, count_closed_lines},
-    {{KN_RULE_LINE_WITHOUT_LOOPS}, OV_AT_COUNTED_VERTEX, for_each<no_loop<kB, line>>, kBothLists},
+    {{KN_RULE_LINE_WITHOUT_LOOPS}, OV_AT_COUNTED_VERTEX, for_each<no_loop>, kBothLists},
 
     {{KN_RULE_LINES_ON_OUTLINES}, OV_AT_VERTEX, for_each<needs<upright, area>>, kUprights},
     {{KN_RULE_LINES_ON_LINES}, OV_AT_VERTEX, for_each<needs<upright, line>>, kUprights},
@@ -390,7 +394,7 @@ constexpr Row kChecks[] = {
     {{KN_RULE_LINES_APART_FROM}, OV_AT_VERTEX, for_each<apart<line, neither_upright>>, kUprights},
     {{KN_RULE_LINE_RUNS_ONCE, KN_RULE_LINE_WITHOUT_LOOPS},
      OV_AT_VERTEX,
-     for_each<no_loop<kA, upright>>,
+     for_each<upright_once>,
      kUprights},
     {{KN_RULE_LINE_IN_ONE_PIECE}, OV_AT_VERTEX, for_each<upright_in_one_piece>, kUprights},
 

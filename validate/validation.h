@@ -13,6 +13,10 @@
 struct KN_ErrorImages {
   KN_BlockPtr<KN_ClassImage> known;  // numbers the errors, and holds those that the host had
   KN_BlockPtr<KN_ClassImage> found;  // the geometry found now, and a window as its only area
+
+  // The known features once more, but for those of which the window certainly leaves nothing. In a
+  // run with the found errors they would only pull these out of place.
+  KN_BlockPtr<KN_ClassImage> lasting;
 };
 
 struct KN_Validation {

@@ -4,6 +4,7 @@
 
 #include "host/graph.h"
 #include "runtime/status.h"
+#include "tiling/base/feature_cache.h"
 #include "tiling/base/parallel_features.h"
 #include "tiling/base/tile_boxes.h"
 #include "writers/line_overlay.h"
@@ -101,6 +102,15 @@ KN_FeatureSink KN_Sink_Delay_Points(KN_Class& cls, KN_TileFeatureCache& delayed)
   return [&delayed, info = KN_Class_Get_Run_Info(cls)](KN_ResultWriter& writer) {
     KN_Tile_Note_Output(*writer.images[0]);
     KN_Track_Add_Point(writer.feature, delayed, info);
+    KN_ResultWriter_Release_Feature(writer);
+  };
+}
+
+KN_FeatureSink KN_Sink_Keep_Points(KN_Class& cls, KN_TileFeatureCache& own) {
+  return [&own, described = KN_Class_Describe(cls)](KN_ResultWriter& writer) {
+    KN_Tile_Note_Output(*writer.images[0]);
+    writer.feature.id = own.features + int64_t{1};
+    KN_TileFeatureCache_Add_Point_PRL(own, described, writer.feature);
     KN_ResultWriter_Release_Feature(writer);
   };
 }

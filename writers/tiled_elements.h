@@ -34,3 +34,6 @@ void KN_Write_Tile_Elements(KN_ResultWriter& writer, const KN_TileOutput& output
 
 // On a track: numbers a point or multipoint and keeps it in the store (KN_Track_Add_Point).
 KN_FeatureSink KN_Sink_Delay_Points(KN_Class& cls, KN_TileFeatureCache& delayed);
+
+// The same without a lock, for a store that one track has to itself and that numbers its points.
+KN_FeatureSink KN_Sink_Keep_Points(KN_Class& cls, KN_TileFeatureCache& own);

@@ -17,19 +17,15 @@ constexpr KN_VertexMethods kLargestValues{KN_ADJUST_MAXIMUM, KN_ADJUST_MAXIMUM, 
 struct InputLine {
   int64_t id;
   KN_BufferValues values;
-  int32_t lost_parts;  // of those longer than the tolerance, until their arcs are found
+  int32_t parts;
+  int32_t lost_parts = parts;  // until their arcs are found
 };
 
-int32_t count_long_parts(const int32_t* shape, double tolerance) {
+int32_t count_parts(const int32_t* shape) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
   int32_t count = 0;
-  for (int32_t part = 0; part < layout.parts; ++part) {
-    double length = 0;
-    KN_Shape_Each_Segment(shape, layout, part, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
-      length += std::hypot(b.x - a.x, b.y - a.y);
-    });
-    count += length >= tolerance;
-  }
+  for (int32_t part = 0; part < layout.parts; ++part)
+    count += KN_Shape_Part_Begin(shape, layout, part) < KN_Shape_Part_End(shape, layout, part);
   return count;
 }
 
@@ -48,9 +44,21 @@ std::vector<InputLine> load_lines(KN_BufferOperation& op, KN_WorkImage& image) {
     KN_BufferValues values =
         KN_Buffer_Get_Feature_Params(op.graph, op.context, line, op.values).value_or(op.values);
     values.distance = std::abs(values.distance);
-    lines.push_back({line.id, values, count_long_parts(line.shape, op.graph.params.xy_tolerance)});
+    lines.push_back({line.id, values, count_parts(line.shape)});
   });
   return lines;
+}
+
+// A line whose chains do not give all of its buffer, else null. The run may draw a part of a few
+// tolerances together into nothing, but its circle is large. And between the flat ends of a line
+// that was parted at the edge of the span a slit would open.
+const KN_Feature* needed_whole(KN_BufferOperation& op, const InputLine& line) {
+  if (op.options.flat() && op.cut) {
+    const KN_Feature* const uncut = knfeaturecache_Get_Feature(op.loaded, line.id);
+    return count_parts(uncut->shape) < line.parts ? uncut : nullptr;
+  }
+  const bool has_circle = line.lost_parts > 0 && !op.options.one_sided() && !op.options.flat();
+  return has_circle ? knfeaturecache_Get_Feature(op.inputs(), line.id) : nullptr;
 }
 
 // Turns the results of the run into arcs, and chains of arcs into lines.
@@ -176,11 +184,9 @@ KN_LineConnection KN_Buffer_Lines_Connect(KN_BufferOperation& op) {
   KN_Progress_Start_Sequence(op.context);
   connector.write(*chains);
 
-  // The run may draw a part of a few tolerances together into nothing, but its circle is large.
-  if (!op.options.one_sided() && !op.options.flat())
-    for (const InputLine& line : lines) {
-      if (line.lost_parts <= 0) continue;
-      add_chain(*chains, *knfeaturecache_Get_Feature(op.inputs(), line.id), line.values);
+  for (const InputLine& line : lines)
+    if (const KN_Feature* whole = needed_whole(op, line)) {
+      add_chain(*chains, *whole, line.values);
       connection.members.emplace_back(chains->features, line.id);
     }
   op.previous = std::move(chains);

@@ -6,6 +6,8 @@
 
 #include "buffer/outline/circle.h"
 #include "buffer/outline/geodesic.h"
+#include "buffer/outline/line_end.h"
+#include "buffer/outline/nearest.h"
 #include "host/mbr.h"
 #include "ovproc/crack/crossing.h"
 
@@ -81,13 +83,6 @@ std::size_t cut_loop(std::span<OvOutlineVertex> ahead, const OvBufferLine& line,
 
 // ---- In the plane
 
-OvCoord nearest_on_segment(const OvCoord& to, const OvCoord& a, const OvCoord& b) {
-  const double dx = b.x - a.x, dy = b.y - a.y;
-  const double along = (to.x - a.x) * dx + (to.y - a.y) * dy, whole = dx * dx + dy * dy;
-  if (along <= 0) return a;
-  return along >= whole ? b : OvCoord{a.x + dx * along / whole, a.y + dy * along / whole};
-}
-
 // Finds the nearest point of a line, or of a piece of it. A node of the tree is the box of a run of
 // segments; its halves are the nodes 2n and 2n + 1.
 class LineTree {
@@ -151,7 +146,7 @@ class LineTree {
   void measure(Search& search, Piece run) const {
     for (int32_t i = run.first; i == run.first || i < run.last; ++i) {
       const OvCoord at =
-          nearest_on_segment(search.to, points_[i], points_[std::min(i + 1, run.last)]);
+          ov_nearest_on_segment(search.to, points_[i], points_[std::min(i + 1, run.last)]);
       const double squared = ov_squared_distance(search.to, at);
       if (squared > search.squared_reach) continue;
       search.squared_reach = squared;
@@ -242,7 +237,7 @@ class GeodesicMeasure final : public OvLoopMeasure {
     double least = HUGE_VAL, squared_share = 0;
     for (int32_t i = piece.first; i < piece.last; ++i) {
       const OvCoord a = mapped(line_.places[i]), b = mapped(line_.places[i + 1]);
-      const OvCoord foot = nearest_on_segment({}, a, b);
+      const OvCoord foot = ov_nearest_on_segment({}, a, b);
       if (ov_squared_distance({}, foot) >= least) continue;
       least = ov_squared_distance({}, foot);
       nearest = &line_.segments[i];
@@ -290,12 +285,21 @@ std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint
   return ov_crack_intersection_point(one, other);
 }
 
-void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, OvLoopMeasure& measure) {
+void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
+                      const OvGlobe* globe, OvLoopMeasure& measure) {
+  const bool keeps_caps = style.full() && ov_buffer_spares_detours(outline, line.points.size());
+  const auto near_flat_end = [&](bool has_cap, bool at_start) {
+    if (has_cap || keeps_caps) return 0;
+    return ov_buffer_points_near_end(globe, line.points, at_start, style.distance) - 1;
+  };
+  const int32_t first = near_flat_end(style.caps.start, true);
+  const int32_t last = line.last() - near_flat_end(style.caps.end, false);
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
   std::size_t kept = 0;
   for (std::span<OvOutlineVertex> ahead = vertices; !ahead.empty();) {
+    const bool searches = ahead.size() > 1 && first <= ahead[1].from && ahead[1].from <= last;
     const std::size_t cut =
-        ahead.size() > 1 ? cut_loop(ahead, line, measure, outline.work.buffer_counts) : 0;
+        searches ? cut_loop(ahead, line, measure, outline.work.buffer_counts) : 0;
     if (!cut) vertices[kept++] = ahead.front();
     ahead = ahead.subspan(std::max<std::size_t>(cut, 1));
   }
@@ -305,7 +309,7 @@ void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, OvLoopMeasur
 void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
                            const OvBufferStyle& style) {
   PlanarMeasure measure(outline, line, style);
-  ov_buffer_deloop(outline, line, measure);
+  ov_buffer_deloop(outline, line, style, nullptr, measure);
 }
 
 void ov_geodesic_deloop_line(OvOutline& outline, const OvGeodesicLine& line,
@@ -313,5 +317,5 @@ void ov_geodesic_deloop_line(OvOutline& outline, const OvGeodesicLine& line,
   if (std::ssize(line.places) < kFewestGeodesicDelooped) return;
   if (style.favours_left || style.distance > kFarDistance * line.globe.axis) return;
   GeodesicMeasure measure(outline, line, style);
-  ov_buffer_deloop(outline, {line.places}, measure);
+  ov_buffer_deloop(outline, {line.places}, style, &line.globe, measure);
 }

@@ -8,6 +8,7 @@
 #include "buffer/outline/walk.h"
 
 struct OvGeodesicLine;
+struct OvGlobe;
 
 // Where the segment from a to b crosses that from c to d, on the grid.
 std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint& b,
@@ -30,8 +31,10 @@ class OvLoopMeasure {
 // Replaces a loop of up to 80 segments by its crossing when the piece of the line that made it
 // covers it twice. That is so when the loop lies on one side of a piece that runs one way, inside
 // that piece's buffer, and with the crossing on its rim. Any other loop may be all that covers its
-// inside, or be covered only by loops that go too. Counts in the run's buffer counts.
-void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, OvLoopMeasure& measure);
+// inside, or be covered only by loops that go too. So may one near a flat end, behind which the
+// piece has no buffer. Counts in the run's buffer counts. The globe is null in the plane.
+void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
+                      const OvGlobe* globe, OvLoopMeasure& measure);
 
 // The same with the measures of the plane.
 void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,

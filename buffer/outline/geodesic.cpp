@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "buffer/outline/deloop.h"
+#include "buffer/outline/line_end.h"
 #include "runtime/context.h"
 
 namespace {
@@ -17,7 +17,7 @@ constexpr double kAzimuthNoise = 1e-6;
 constexpr double kMostOvershoot = 0.01;
 
 constexpr double kShortSide = 0.25;   // of the distance
-constexpr double kSlightStep = 0.1;   // likewise
+constexpr double kSteadyCourse = 20;  // degrees to either side
 constexpr double kRimTolerances = 2;  // within which a dissolve bends an edge to a vertex
 
 // The nearer pole. The other must stay outside the outline.
@@ -168,29 +168,56 @@ bool OvGeodesicPen::trim(Offset& next) {
     return std::abs(offset.b.x - offset.a.x) < OV_QUARTER_TURN;
   };
   if (!is_narrow(held_) || !is_narrow(next)) return false;
-  const auto crossing =
-      ov_buffer_segments_relate(outline_.to_grid(next.a), outline_.to_grid(next.b),
-                                outline_.to_grid(held_.a), outline_.to_grid(held_.b));
+  const std::optional<OvCoord> crossing = ov_buffer_offsets_cross(outline_, held_, next);
   if (!crossing || !cutter_.cut(held_.a, held_.b).empty() || !cutter_.cut(next.a, next.b).empty())
     return false;
-  held_.b = next.a = outline_.from_grid(*crossing);
+  held_.b = next.a = *crossing;
   return true;
 }
 
-// A straight step between offsets that do not cross leaves out a wedge. Segments that are as long
-// as the step cover that twice; beside shorter ones only a full outline makes up for it. Slight
-// turns make no detour: those of a fine arc would all meet in its centre, too many for a dissolve.
+// The turn to the left at a place between two others, in degrees.
+double OvGeodesicPen::left_turn(int32_t at, int32_t step) const {
+  return OV_HALF_TURN - ov_within_turn(line_.segment(at, at + step).azimuth -
+                                       line_.segment(at - step, at).back_azimuth);
+}
+
+// Whether the line covers the wedge at an inner join on its way from there towards one end. It has
+// done so once its normal has swept past all of the wedge, if it has kept its course until then.
+bool OvGeodesicPen::covers_wedge(const OvBufferJoin& join, int32_t towards) const {
+  const int32_t travel = join.after - join.at, last = static_cast<int32_t>(line_.segments.size());
+  const double depth = globe_.axis * std::tan(distance_ / globe_.axis);
+  double turned = 0, length = 0;
+  for (int32_t at = join.at; at > 0 && at < last; at += towards) {
+    turned += left_turn(at, travel);
+    length += line_.segment(at, at + towards).length;
+    if (std::abs(turned) > kSteadyCourse) return at == join.at && length >= 2 * depth;
+    if (length * std::cos(ov_radians(2 * kSteadyCourse)) >= depth * ov_radians(turned)) return true;
+  }
+  return false;
+}
+
+// A detour is cut into many pieces here, so none is made for a wedge that is covered twice.
 void OvGeodesicPen::inner_join(const OvBufferJoin& join) {
   find_offsets(join.at, join.after);
   const bool trimmed = trim(offsets_.front());
   emit_held();
-  const double shorter = std::min(line_.segment(join.before, join.at).length,
-                                  line_.segment(join.at, join.after).length);
-  const double harmless = std::max(shorter + style_.chord_height, kSlightStep * distance_);
-  const bool loses_wedge =
-      !style_.full() && ov_geodesic_gap(globe_, held_.b, offsets_.front().a) > harmless;
-  if (!trimmed && (style_.favours_left || loses_wedge)) draw_to(line_.places[join.at], join.at);
+  const auto loses_wedge = [&] {
+    const double step = ov_geodesic_gap(globe_, held_.b, offsets_.front().a);
+    return step > style_.chord_height &&
+           ov_buffer_makes_detour(outline_, style_, line_.places.size(), step) &&
+           !(covers_wedge(join, 1) && covers_wedge(join, -1));
+  };
+  if (!trimmed && (style_.favours_left || loses_wedge())) draw_to(line_.places[join.at], join.at);
   take_up_offsets();
+}
+
+// At a far distance the shortest way across may lead around the back of the globe.
+void OvGeodesicPen::flat_end(const OvBufferJoin& join) {
+  if (far_) return draw_to(line_.places[join.at], join.at);
+  if (!ov_buffer_spares_detours(outline_, line_.places.size())) return;
+  for (const OvCoord& at :
+       ov_buffer_flat_way(&globe_, line_.places, join.first, distance_, style_.chord_height))
+    draw_to(at, join.at);
 }
 
 // ---- Arcs
@@ -265,10 +292,7 @@ void OvGeodesicPen::join(const OvBufferJoin& join) {
   else
     emit_held();
   const bool flat = (join.first && !style_.caps.start) || (join.last && !style_.caps.end);
-  if (!flat)
-    arc(join.at, back + OV_QUARTER_TURN, turn - OV_HALF_TURN);
-  else if (far_)  // the shortest way across may lead around the back of the globe
-    draw_to(line_.places[join.at], join.at);
+  flat ? flat_end(join) : arc(join.at, back + OV_QUARTER_TURN, turn - OV_HALF_TURN);
   if (join.last) distance_ = way_back_;
   begin(join.at, join.after);
 }

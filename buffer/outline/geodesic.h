@@ -56,11 +56,7 @@ class OvGeodesicPen final : public OvBufferPen {
   bool crossed_edge() const { return crossed_edge_; }
 
  private:
-  // The left offset of a piece of a directed segment.
-  struct Offset {
-    OvCoord a, b;
-    int32_t a_from, b_from;  // the places of the line nearest to its ends
-  };
+  using Offset = OvBufferOffset;
 
   OvCoord off_the_rim(const OvCoord& at) const;
   void emit(const OvCoord& at, int32_t from);
@@ -76,7 +72,10 @@ class OvGeodesicPen final : public OvBufferPen {
   double arc_step(const OvCoord& centre, double from, double sweep);
   void arc(int32_t centre, double from, double sweep);
   bool trim(Offset& next);
+  double left_turn(int32_t at, int32_t step) const;
+  bool covers_wedge(const OvBufferJoin& join, int32_t towards) const;
   void inner_join(const OvBufferJoin& join);
+  void flat_end(const OvBufferJoin& join);
 
   OvOutline& outline_;
   const OvGeodesicLine& line_;

@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "buffer/outline/circle.h"
-#include "buffer/outline/deloop.h"
+#include "buffer/outline/line_end.h"
 
 namespace {
 
@@ -15,8 +15,6 @@ constexpr double kDegreesPerRadian = kHalfTurn / std::numbers::pi;
 // Directions are not known more exactly. A line that turns straight back must not pass for one that
 // turns to the left on both ways round: its tip would get no cap.
 constexpr double kAngleNoise = 1e-12;
-
-constexpr double kSlightStep = 0.1;  // from one offset to the next, of the distance
 
 double within_turn(double degrees) {
   return degrees < 0 ? degrees + kFullTurn : degrees >= kFullTurn ? degrees - kFullTurn : degrees;
@@ -51,10 +49,7 @@ OvPlanarPen::Offset OvPlanarPen::offset_of(const OvCoord& a, const OvCoord& b, i
                                            int32_t b_from) const {
   const OvCoord along = unit_vector(a, b);
   const double dx = -style_.distance * along.y, dy = style_.distance * along.x;
-  return {{a.x + dx, a.y + dy},
-          {b.x + dx, b.y + dy},
-          a_from,
-          b_from,
+  return {{{a.x + dx, a.y + dy}, {b.x + dx, b.y + dy}, a_from, b_from},
           ov_buffer_direction(b.x - a.x, b.y - a.y)};
 }
 
@@ -98,19 +93,20 @@ void OvPlanarPen::arc(const Offset& next, bool labelled) {
   sweep(next.a_from, from, to, label);
 }
 
-// A one-sided outline goes by way of the line's vertex where the offsets do not cross: it has no
-// other side to cover what a straight step would leave out. But the detours of a fine arc all meet
-// in its centre, too many for a dissolve, so the last attempt at a line makes none at slight turns.
-void OvPlanarPen::inner_join(Offset& next) {
-  const auto crossing =
-      ov_buffer_segments_relate(outline_.to_grid(next.a), outline_.to_grid(next.b),
-                                outline_.to_grid(held_.a), outline_.to_grid(held_.b));
-  if (crossing) held_.b = next.a = outline_.from_grid(*crossing);
+void OvPlanarPen::inner_join(const OvBufferJoin& join, Offset& next) {
+  const std::optional<OvCoord> crossing = ov_buffer_offsets_cross(outline_, held_, next);
+  if (crossing) held_.b = next.a = *crossing;
   emit_held(false);
-  if (crossing || style_.full()) return;
-  const double step = std::hypot(next.a.x - held_.b.x, next.a.y - held_.b.y);
-  if (outline_.work.params->request.SkipDelooping && step < kSlightStep * style_.distance) return;
-  outline_.emit_vertex(line_.points[next.a_from], next.a_from);
+  const double step = std::sqrt(ov_squared_distance(held_.b, next.a));
+  if (!crossing && ov_buffer_makes_detour(outline_, style_, line_.points.size(), step))
+    outline_.emit_vertex(line_.points[join.at], join.at);
+}
+
+void OvPlanarPen::flat_end(const OvBufferJoin& join) {
+  if (!ov_buffer_spares_detours(outline_, line_.points.size())) return;
+  const double r = style_.distance, height = ov_buffer_chord_height(r, circle_points_);
+  for (const OvCoord& at : ov_buffer_flat_way(nullptr, line_.points, join.first, r, height))
+    outline_.emit_vertex(at, join.at);
 }
 
 // ---- The pen
@@ -138,11 +134,11 @@ void OvPlanarPen::join(const OvBufferJoin& join) {
   const double turn = within_turn(within_turn(held_.direction - kHalfTurn) - next.direction);
   const double least = std::max(outline_.precision, kAngleNoise);
   if (!join.first && !join.last && least < turn && turn <= least + kHalfTurn) {
-    inner_join(next);
+    inner_join(join, next);
   } else {
     if (!join.first) emit_held(join.labelled);
     const bool flat = (join.first && !style_.caps.start) || (join.last && !style_.caps.end);
-    if (!flat) arc(next, join.labelled);
+    flat ? flat_end(join) : arc(next, join.labelled);
   }
   held_ = next;
 }

@@ -21,17 +21,15 @@ class OvPlanarPen final : public OvBufferPen {
   void close_along_line() override;
 
  private:
-  // The left offset of a directed segment.
-  struct Offset {
-    OvCoord a, b;
-    int32_t a_from, b_from;  // the points of the line beside its ends
-    double direction;        // of the segment: degrees counter-clockwise from the X axis
+  struct Offset : OvBufferOffset {
+    double direction;  // of the segment: degrees counter-clockwise from the X axis
   };
 
   Offset offset_of(const OvCoord& a, const OvCoord& b, int32_t a_from, int32_t b_from) const;
   Offset offset_of(int32_t from, int32_t to) const;
   OvCoord right_of(int32_t at, const OvCoord& direction) const;
-  void inner_join(Offset& next);
+  void inner_join(const OvBufferJoin& join, Offset& next);
+  void flat_end(const OvBufferJoin& join);
   void emit_held(bool labelled);
   void arc(const Offset& next, bool labelled);
   void sweep(int32_t centre, double from, double to, int32_t label);

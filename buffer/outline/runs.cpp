@@ -20,7 +20,6 @@ namespace {
 
 constexpr int32_t kLayer = 1;
 constexpr int32_t kFirstRecord = 2;      // behind the table's header
-constexpr int32_t kFindValues = 1;       // what the hook of a feature's two values is asked
 constexpr std::size_t kShortRing = 130;  // vertices: its loops are not worth the search
 
 // ---- The frame
@@ -280,7 +279,7 @@ int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, 
   const int32_t status = run(request, Labels::become_sources, [&](Run& run) {
     run.go_to(stretch);
     if (request.IdToXYHook)
-      request.IdToXYHook(run.work.params, kFindValues, run.record.feature, &style.distance,
+      request.IdToXYHook(run.work.params, OV_HOOK_OPERATION, run.record.feature, &style.distance,
                          &style.chord_height);
     if (!(style.distance > 0) || stretch.count == 0) return;
     const OvBufferLine line = run.read(stretch);

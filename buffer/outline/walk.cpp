@@ -1,16 +1,23 @@
 #include "buffer/outline/walk.h"
 
+#include "buffer/outline/deloop.h"
+
 namespace {
 
-constexpr int32_t kCountEnds = 1;  // what the hooks of line ends are asked
+constexpr double kSlightStep = 0.1;  // from one offset to the next, of the distance
+constexpr std::size_t kFewPoints = 100;
 
 // How many lines end at a point; 1 without a table.
 int64_t ends_at(const OvWorkArea& work, const OvPoint& at) {
   const OverlayControlData& request = work.params->request;
   int64_t ends = 1;
   if (request.SharedPointTable && request.FindPointHook)
-    request.FindPointHook(work.params, &work.frame.mapping, kCountEnds, at.x, at.y, &ends);
+    request.FindPointHook(work.params, &work.frame.mapping, OV_HOOK_OPERATION, at.x, at.y, &ends);
   return ends;
+}
+
+bool is_last_attempt(const OvOutline& outline) {
+  return outline.work.params->request.SkipDelooping;
 }
 
 }  // namespace
@@ -34,6 +41,24 @@ bool ov_buffer_join_needs_id(const OvBufferLine& line, int32_t vertex) {
   if (at_end && !line.closed()) return true;
   const int32_t before = vertex == 0 ? last - 1 : vertex == last ? last - 2 : vertex - 1;
   return before < 0 || !line.key(before) || !line.key(at_end ? 0 : vertex);
+}
+
+std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const OvBufferOffset& held,
+                                               const OvBufferOffset& next) {
+  const auto crossing = ov_buffer_segments_relate(outline.to_grid(next.a), outline.to_grid(next.b),
+                                                  outline.to_grid(held.a), outline.to_grid(held.b));
+  if (!crossing) return std::nullopt;
+  return outline.from_grid(*crossing);
+}
+
+bool ov_buffer_makes_detour(const OvOutline& outline, const OvBufferStyle& style,
+                            std::size_t points, double step) {
+  if (!style.full()) return !is_last_attempt(outline) || step >= kSlightStep * style.distance;
+  return !(style.caps.start && style.caps.end) && !ov_buffer_spares_detours(outline, points);
+}
+
+bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points) {
+  return points > kFewPoints || is_last_attempt(outline);
 }
 
 void ov_buffer_line_full(OvBufferPen& pen, OvOutline& outline, const OvBufferLine& line,

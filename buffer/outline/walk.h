@@ -6,7 +6,12 @@
 //
 // An inner join whose offsets do not cross goes straight from one to the next, and a ring is drawn
 // as an open line with two caps. What that encloses twice or backwards lies inside the buffer, so
-// the dissolve's count of windings makes both right.
+// the dissolve's count of windings makes both right. A straight step leaves out the wedge between
+// itself and the line's vertex, though, which only the whole of a round outline makes up for. Any
+// other goes by way of the vertex. On a line of many points those detours would cross each other
+// too often, so there a full outline keeps some of the cap at each flat end instead (line_end.h).
+
+#include <optional>
 
 #include "buffer/outline/outline.h"
 
@@ -44,6 +49,25 @@ struct OvBufferJoin {
   bool last = false;          // or the end's
   bool labelled = false;
 };
+
+// The left offset of a directed segment, or of a piece of one.
+struct OvBufferOffset {
+  OvCoord a, b;
+  int32_t a_from, b_from;  // the points of the line nearest to its ends
+};
+
+// Where two offsets cross on the grid.
+std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const OvBufferOffset& held,
+                                               const OvBufferOffset& next);
+
+// Whether an inner join whose offsets end so far apart goes by way of its vertex, on a line of so
+// many points. The detours of a fine arc all meet in its centre, which may be too many for a
+// dissolve: the last attempt at a line, which leaves its loops in, makes none at slight turns.
+bool ov_buffer_makes_detour(const OvOutline& outline, const OvBufferStyle& style,
+                            std::size_t points, double step);
+
+// Whether a flat end of a full outline has to make up for detours that are not made.
+bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points);
 
 // Draws one outline of one line. It holds the offset of the segment that it is on, since only the
 // next join tells where that ends.

@@ -25,7 +25,6 @@ bool only_grows(const KN_BufferOperation& op, const KN_BufferZone& zone) {
 
 void start_statistics(KN_BufferRunStats& stats, const KN_BufferZone& zone) {
   stats.output_holes = 0;
-  if (zone.first()) stats.widow_peaks = 0;
   stats.checks_widow_peaks = zone.first() && zone.last;
   stats.checks_output_holes = zone.last;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "buffer/passes/side_split.h"
 #include "host/shape_measures.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"

@@ -1,22 +1,15 @@
 #include "buffer/passes/line_steps.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "buffer/winding.h"
-#include "host/box_tree.h"
-#include "host/mbr.h"
 #include "host/shape_measures.h"
-#include "operations/split.h"
 #include "ovproc/run/line_tests.h"
-#include "runtime/channels.h"
 
 namespace {
 
 constexpr int64_t kMostPiledSegments = 1'000'000, kMostGroupRings = 200'000;
-constexpr double kMostShift = 4;  // of a vertex by the dissolves, in tolerances
-constexpr KN_VertexMethods kLeastValues{KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM};
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
   return KN_Shape_Read_Layout(kept.feature().shape);
@@ -50,41 +43,6 @@ int32_t number_in_image(const int32_t* shape, int32_t number) {
   return number - repeated;
 }
 
-// The vertices of the buffered line within its one-sided outline, without the tips of the caps.
-std::vector<KN_ShapeVertex> line_in(KN_LineOutline& outline, const KN_ContextBuffer& drawn) {
-  const int32_t* const shape = outline.shape.feature().shape;
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  const bool drops_repeated = layout.has_z || layout.has_m || layout.has_ids;
-  const bool left = drawn.side == KN_OPTION_SIDE_LEFT;
-  const int32_t first = outline.tags[0] + (left ? drawn.end_switch : drawn.start_switch);
-  const int32_t last = outline.tags[1] - (left ? drawn.start_switch : drawn.end_switch);
-  std::vector<KN_ShapeVertex> line;
-  KN_ShapeVertex before{HUGE_VAL, HUGE_VAL};
-  for (int32_t i = 0, number = 0; i < layout.points; ++i) {
-    const KN_ShapeVertex at = KN_Shape_Vertex(shape, layout, i);
-    number += !drops_repeated || at.x != before.x || at.y != before.y;
-    if (number >= first && number <= last) line.push_back(at);
-    before = at;
-  }
-  return line;
-}
-
-// Whether a polygon has a vertex near each of a line's.
-bool runs_along(const int32_t* polygon, std::span<const KN_ShapeVertex> line, double reach) {
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon);
-  std::vector<KN_Mbr> corners;
-  for (int32_t i = 0; i < layout.points; ++i) {
-    const auto [x, y] = KN_Shape_Vertex(polygon, layout, i);
-    corners.push_back({x, y, x, y});
-  }
-  const KN_BoxTree tree(corners);
-  std::vector<int32_t> found;
-  return std::ranges::all_of(line, [&](const KN_ShapeVertex& at) {
-    tree.find(KN_Mbr_Widened({at.x, at.y, at.x, at.y}, reach), found);
-    return !found.empty();
-  });
-}
-
 // Every face of the outlines is made, also those that lie in holes of the buffer.
 KN_KeptShapes wound_faces(const KN_BufferOperation& op, KN_WorkImage& image,
                           std::span<KN_LineOutline> outlines) {
@@ -106,30 +64,27 @@ KN_KeptShapes wound_faces(const KN_BufferOperation& op, KN_WorkImage& image,
 KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
                                            const KN_LineOutlining& how, const KN_Stretch& stretch,
                                            KN_WorkImage& line) {
-  KN_ClassImage& image = *line;
-  KN_Context& context = *image.context;
-  KN_ClassImage_Poll(image);
-  const KN_OperationSlot results(context, KN_ChannelCache_First_Free_Slot(context));
-  const auto request = KN_New_Request(context);
-  KN_Request_Setup(*request, KN_Setup::Buffer_Lines_Raw,
-                   {.images = {&image}, .option = op.options.planarity});
-  request->control.SkipDelooping = how.no_clean;
-  request->control.SharedPointTable = how.ends;
-  request->control.CounterData = &op.context;
-  KN_Check(KN_Request_Run_Buffer_Lines(*request, how.values.distance, how.values.chord_height,
+  const KN_StretchRun run(op, line, KN_Setup::Buffer_Lines_Raw, how.no_clean);
+  run.request->control.SharedPointTable = how.ends;
+  KN_Check(KN_Request_Run_Buffer_Lines(*run.request, how.values.distance, how.values.chord_height,
                                        op.options.side, op.options.end, stretch));
 
-  const auto writer = KN_New_Writer(*request, image);
+  const auto writer = KN_New_Writer(*run.request, *line);
   const KN_ResultHeader header =
       KN_Write_Read_Record(*writer, KN_ResultWriter_Open_Channel(*writer, ".rte"), 1);
   KN_KeptShapes drawn;
   KN_Write_Buffer_Outlines(*writer, op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = false},
                            kLeastValues, keep_in(drawn));
-  const int32_t* const shape = drawn[0].feature().shape;
-  const int32_t first = number_in_image(shape, header.first_tag);
-  const int32_t last = number_in_image(shape, header.last_tag);
-  return {std::move(drawn[0]), {first, last}};
+  return {std::move(drawn[0]), {header.first_tag, header.last_tag}};
+}
+
+void KN_Buffer_Stage_Outline(const KN_BufferOperation& op, KN_WorkImage& image,
+                             KN_LineOutline& outline) {
+  const KN_Feature ring = outline.shape.feature();
+  const auto [first, last] = outline.tags;
+  image.add(op.staged, ring,
+            {number_in_image(ring.shape, first), number_in_image(ring.shape, last)});
 }
 
 bool KN_Overlay_Check_Single_Input(KN_ClassImage& image) {
@@ -146,8 +101,7 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
                                           const KN_OutlineDissolve& how) {
   ++context.buffer.stats.buffer_dissolves;
   KN_WorkImage image(context, kOutlineSlot, op.graph);
-  for (KN_LineOutline& outline : outlines)
-    image.add(op.staged, outline.shape.feature(), outline.tags);
+  for (KN_LineOutline& outline : outlines) KN_Buffer_Stage_Outline(op, image, outline);
   const KN_RefusalWatch watch;
   try {
     const KN_BufferRun run = how.overloads
@@ -159,40 +113,6 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
   }
   KN_KeptShapes faces = wound_faces(op, image, outlines);
   return KN_Buffer_Dissolve_Group(op, context, faces, KN_Setup::Buffer_Group_Dissolve, how.pieces);
-}
-
-// An outline runs clockwise, so its inside is on its right whichever side of the line that is.
-KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
-                                           KN_LineOutline& outline, KN_KeptShapes& polygons) {
-  KN_WorkImage line(context, kOutlineSlot, op.graph);
-  line.add(op.staged, outline.shape.feature(), outline.tags);
-  line.finish();  // a run finds both its layers in the current slot
-  const auto areas = KN_New_Image(context);
-  KN_ClassImage_Open_Tables(*areas, op.graph, KN_FTYPE_AREA);
-  for (KN_KeptShape& polygon : polygons)
-    KN_ClassImage_Add_Feature(*areas, op.staged, polygon.feature(),
-                              {.attributes = KN_KeptAttributes::none});
-
-  KN_KeptShapes pieces;
-  const KN_OneSidedSplit split{.lines = *line,
-                               .polygons = *areas,
-                               .side = KN_OPTION_SIDE_RIGHT,
-                               .lines_are_areas = true,
-                               .ends = op.options.end};
-  KN_Polygons_Split_OneSided_Run(split, [&](KN_ResultWriter& writer) {
-    const KN_WritingMethods methods(writer, kLeastValues);
-    KN_Write_Buffer_Areas(writer, op.target, {.one_feature = false, .host_numbers = false},
-                          keep_in(pieces));
-  });
-  if (pieces.size() != 1) throw KN_STATUS_SIDE_PIECES;
-
-  // Where the extension of an end crosses the line, the one piece may be a mere pocket: the rest
-  // of the buffer then lies on both sides of the cut, and has been dropped.
-  const double reach =
-      kMostShift * std::max(context.buffer.tolerance_override, op.graph.params.xy_tolerance);
-  if (!runs_along(pieces[0].feature().shape, line_in(outline, context.buffer), reach))
-    throw KN_STATUS_SIDE_PIECES;
-  return pieces;
 }
 
 KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,

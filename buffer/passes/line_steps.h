@@ -13,9 +13,12 @@
 
 using KN_KeptShapes = std::vector<KN_KeptShape>;
 
+// What a vertex of an outline gets where several of the line's meet.
+constexpr KN_VertexMethods kLeastValues{KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM};
+
 struct KN_LineOutline {
   KN_KeptShape shape;
-  int32_t tags[2];  // of a one-sided one: its first and last vertex along the line
+  int32_t tags[2];  // of a one-sided one: its first and last vertex along the line, from 1
 };
 
 // How the stretches of one line are outlined.
@@ -29,6 +32,10 @@ struct KN_LineOutlining {
 KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
                                            const KN_LineOutlining& how, const KN_Stretch& stretch,
                                            KN_WorkImage& line);
+
+// Adds an outline to an image of areas, with its tags.
+void KN_Buffer_Stage_Outline(const KN_BufferOperation& op, KN_WorkImage& image,
+                             KN_LineOutline& outline);
 
 // Whether the lines of a finished image, whose slot is current, cross or touch themselves.
 bool KN_Overlay_Check_Single_Input(KN_ClassImage& image);
@@ -50,11 +57,6 @@ struct KN_OutlineDissolve {
 KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Context& context,
                                           std::span<KN_LineOutline> outlines,
                                           const KN_OutlineDissolve& how);
-
-// What of the dissolved outline lies beside the line on the buffer's side. The outline must be the
-// last that was drawn in the context. KN_STATUS 346 unless that is one polygon.
-KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
-                                           KN_LineOutline& outline, KN_KeptShapes& polygons);
 
 // The union of areas.
 KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,

@@ -106,27 +106,29 @@ void KN_Buffer_Load_Feature(KN_WorkImage& image, KN_FeatureClass cls, const KN_F
 
 // ---- Runs
 
+KN_StretchRun::KN_StretchRun(const KN_BufferOperation& op, KN_WorkImage& feature, KN_Setup setup,
+                             bool no_clean)
+    : context(*(*feature).context),
+      results(context, KN_ChannelCache_First_Free_Slot(context)),
+      request(KN_New_Request(context)) {
+  KN_ClassImage_Poll(*feature);
+  KN_Request_Setup(*request, setup, {.images = {&*feature}, .option = op.options.planarity});
+  request->control.SkipDelooping = no_clean;
+  request->control.CounterData = &op.context;
+}
+
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
                                  const KN_Stretch& stretch, KN_WorkImage& feature,
                                  KN_WorkImage& outlines, bool host_numbers,
                                  std::vector<OvCoord>* vertices) {
-  KN_ClassImage& image = *feature;
-  KN_Context& context = *image.context;
-  KN_ClassImage_Poll(image);
-  const KN_OperationSlot results(context, KN_ChannelCache_First_Free_Slot(context));
-  const auto request = KN_New_Request(context);
-  KN_Request_Setup(*request, KN_Setup::Buffer_Areas_Raw,
-                   {.images = {&image}, .option = op.options.planarity});
-  OverlayControlData& control = request->control;
-  control.SkipDelooping = how.no_clean;
-  control.CounterData = &op.context;
+  const KN_StretchRun run(op, feature, KN_Setup::Buffer_Areas_Raw, how.no_clean);
   if (const int32_t status =
-          Ovproc_Buffer_Areas(control, how.values.distance, how.values.chord_height, stretch,
-                              how.zone.last, needed_side(op, how), vertices))
+          Ovproc_Buffer_Areas(run.request->control, how.values.distance, how.values.chord_height,
+                              stretch, how.zone.last, needed_side(op, how), vertices))
     throw KN_Status{KN_KIND_PROCESSOR, status};
-  KN_Write_Buffer_Outlines(*KN_New_Writer(*request, image), op.target,
+  KN_Write_Buffer_Outlines(*KN_New_Writer(*run.request, *feature), op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = host_numbers},
-                           KN_Write_Context_Methods(context), KN_Buffer_Stage(op, outlines));
+                           KN_Write_Context_Methods(run.context), KN_Buffer_Stage(op, outlines));
 }
 
 KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,

@@ -71,6 +71,15 @@ void KN_Buffer_Load_Feature(KN_WorkImage& image, KN_FeatureClass cls, const KN_F
 
 // ---- Runs, in the context of their images
 
+// The request that draws one stretch of an image's feature, and a free slot for its results.
+struct KN_StretchRun {
+  KN_StretchRun(const KN_BufferOperation& op, KN_WorkImage& feature, KN_Setup setup, bool no_clean);
+
+  KN_Context& context;
+  const KN_OperationSlot results;
+  const KN_BlockPtr<KN_OverlayRequest> request;
+};
+
 // How the rings of one area are outlined.
 struct KN_AreaOutlining {
   KN_BufferValues values;
@@ -78,8 +87,8 @@ struct KN_AreaOutlining {
   bool no_clean;  // loops stay in
 };
 
-// Adds the outline of a stretch to the outline image. The run has a free slot to itself.
-// `vertices`, if given, takes those of the stretch.
+// Adds the outline of a stretch to the outline image. `vertices`, if given, takes those of the
+// stretch.
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
                                  const KN_Stretch& stretch, KN_WorkImage& feature,
                                  KN_WorkImage& outlines, bool host_numbers,

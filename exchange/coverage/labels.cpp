@@ -5,7 +5,6 @@
 
 #include "exchange/coverage/failure.h"
 #include "exchange/coverage/sink.h"
-#include "exchange/coverage/sources.h"
 
 namespace {
 
@@ -47,24 +46,17 @@ struct OutputLabels {
 
 }  // namespace
 
-// A label was written with its place among the source's labels as its identifier. One on a boundary
-// has parentage but was not written.
+// The parentage names labels by their places in the source. One on a boundary has parentage but was
+// not written.
 void KN_Coverage_Transfer_Labels(OvWorkArea& work) {
-  constexpr int32_t kPointLayer = 1;  // behind that of the lines
-  std::vector<int64_t> ids;
-  KN_Coverage_Each_Label(work, kPointLayer, [&](int32_t, const CoverageLabel& label) {
-    ids.push_back(label.user_id);
-  });
-
   OutputLabels out(work.params->output_root);
   const auto label_of = [](const ParentageRecord& record) { return record[kLabel]; };
-  for (const auto& [number, label] : out.labels) {
-    const int64_t place = label.user_id;
+  for (auto [number, label] : out.labels) {
+    const int32_t place = std::exchange(label.polygon, 0);
     const auto record = std::ranges::lower_bound(out.parentage, place, {}, label_of);
-    if (record == out.parentage.end() || label_of(*record) != place) continue;
-    KN_Coverage_Require(place >= 1 && place <= std::ssize(ids), OV_COVERAGE_NO_LABEL);
-    const int32_t polygon = (*record)[kPolygon] + KN_Coverage_Polygon_Shift(*work.params);
-    out.rewrite(number, {ids[place - 1], polygon, label.at});
+    if (record != out.parentage.end() && label_of(*record) == place)
+      label.polygon = (*record)[kPolygon] + KN_Coverage_Polygon_Shift(*work.params);
+    out.rewrite(number, label);
   }
   out.commit();
 }

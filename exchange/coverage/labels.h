@@ -5,7 +5,7 @@
 
 #include "ovproc/base/work_area.h"
 
-// A label takes the user identifier of the source's label that it came from.
+// A label keeps the user identifier of the source's label that it came from.
 void KN_Coverage_Transfer_Labels(OvWorkArea& work);
 
 // It takes the identifier of its polygon.

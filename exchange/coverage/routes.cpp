@@ -74,9 +74,10 @@ std::vector<OvPoint> neighbours(OvWorkArea& work, const OvPoint& at, const OvPoi
   return ends;
 }
 
-// The first pass has cracked the route and its arcs separately. Where much meets within a few
-// tolerances, one may have been drawn to a vertex that the other passes by. The route then takes
-// the shortest way over the arcs; these are the vertices in between.
+// The first pass holds a route twice, as arcs and as a line, and its sweep may have cut the first
+// copy when it comes to the second. Where much meets within a few tolerances, one is then drawn to
+// a vertex that the other passes by, and the route takes the shortest way over the arcs; these are
+// the vertices in between.
 std::vector<RouteVertex> detour(OvWorkArea& work, const RouteVertex& from, const RouteVertex& to) {
   constexpr double kLongestDetour = 16;  // tolerances
   if (KN_Coverage_Find_Segment(work, from.at, to.at)) return {};

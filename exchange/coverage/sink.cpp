@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "exchange/coverage/failure.h"
+#include "exchange/coverage/sources.h"
 #include "ovproc/structure/structure.h"
 
 namespace {
@@ -71,6 +72,13 @@ void create_labels(KN_CoverageOutput& out, const Files& files) {
   const bool adds = files.adds_labels && out.labels.open(out.coverage);
   KN_Coverage_Require(adds ? out.labels.each(count) : out.labels.create(out.coverage),
                       OV_COVERAGE_LABEL_WRITE);
+}
+
+void keep_source_ids(const OvWorkArea& work, KN_CoverageOutput& out) {
+  constexpr int32_t kPointLayer = 1;  // behind that of the lines
+  KN_Coverage_Each_Label(work, kPointLayer, [&](int32_t, const CoverageLabel& label) {
+    out.source_ids.push_back(label.user_id);
+  });
 }
 
 void open_tables(KN_CoverageOutput& out, const Files& files) {
@@ -156,6 +164,7 @@ int32_t KN_Coverage_Polygon_Shift(const OvParamBlock& params) {
 void KN_Coverage_Create_Output(OvWorkArea& work, KN_CoverageResult result) {
   const Files files = files_of(*work.params, result);
   const auto out = std::make_shared<KN_CoverageOutput>();
+  if (files.labels && work.params->code_is(OV_OP_LABEL_COVERAGE)) keep_source_ids(work, *out);
   open_coverage(out->coverage, *work.params);
   if (files.arcs) create_topology(*out, files);
   if (files.labels) create_labels(*out, files);
@@ -254,8 +263,13 @@ void KN_Coverage_Write_Polygon(OvWorkArea& work, int32_t polygon) {
 
 void KN_Coverage_Write_Label(OvWorkArea& work, int32_t id, const OvPoint& at) {
   KN_CoverageOutput& out = *work.coverage;
-  const CoverageLabel label{.user_id = id,
-                            .at = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at)};
+  CoverageLabel label{.user_id = id,
+                      .at = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at)};
+  if (work.params->code_is(OV_OP_LABEL_COVERAGE)) {
+    KN_Coverage_Require(id <= std::ssize(out.source_ids), OV_COVERAGE_NO_LABEL);
+    label.user_id = out.source_ids[id - 1];
+    label.polygon = id;
+  }
   KN_Coverage_Require(out.labels.write(++out.last_label, label), OV_COVERAGE_LABEL_WRITE);
   grow(out.box, label.at);
   if (out.polygon_table.is_open())

@@ -35,6 +35,10 @@ struct KN_CoverageOutput {
   int32_t polygon_shift = 0;  // from the run's numbers to the coverage's
   int32_t last_polygon = 0, last_label = 0, last_node = 0;
 
+  // Where labels are transferred: the user identifiers of the source's, which may be those that the
+  // run replaces. Until the transfer, a label names its place among them in place of a polygon.
+  std::vector<int64_t> source_ids;
+
   // What is being written; the length stays until the next arc begins.
   CoverageArc arc;
   double arc_length = 0;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "exchange/coverage/failure.h"
+#include "exchange/outline_check.h"
 #include "exchange/segment.h"
 #include "ovproc/base/coords.h"
 #include "ovproc/base/store_order.h"
@@ -57,6 +58,15 @@ class ArcReader {
   }
 
   void add(int32_t number, const CoverageArc& arc, const ArcWalk& walk);
+
+  // The ends of the arc that was added last.
+  std::pair<OvPoint, OvPoint> ends() const {
+    if (record_.points.empty()) return {};
+    return {record_.points.front(), record_.points.back()};
+  }
+  void require_closed(const KN_OutlineCheck& outlines) const {
+    KN_Coverage_Require(outlines.all_close(params_.cluster_tolerance), OV_COVERAGE_OPEN_RING);
+  }
 
  private:
   void convert(const CoverageArc& arc);
@@ -176,6 +186,7 @@ void add_polygon(ArcReader& reader, CoverageFile<CoverageArc>& arcs, int32_t num
                  const CoveragePolygon& polygon, Reading reading) {
   const OvFileSide inside = reader.inside(number);
   RingCheck check;
+  KN_OutlineCheck outline;
   CoverageArc arc;
   for (const CoveragePolygon::Entry& entry : polygon.entries) {
     if (entry.arc == 0) {
@@ -191,8 +202,11 @@ void add_polygon(ArcReader& reader, CoverageFile<CoverageArc>& arcs, int32_t num
                {.left = against ? inside : across,
                 .right = against ? across : inside,
                 .backwards = against && reading != Reading::rings});
+    const auto [from, to] = reader.ends();
+    outline.add(number, against ? to : from, against ? from : to);
   }
   check.end_ring();
+  reader.require_closed(outline);
 }
 
 void read_polygons(OvWorkArea& work, int32_t layer, Reading reading) {
@@ -250,11 +264,15 @@ void KN_Input_Read_Coverage_Arcs(OvWorkArea& work, int32_t layer) {
     const OvFileSide outside = reader.outside();
     return polygon == kOutside || !outside.key ? outside : reader.inside(kOutside);
   };
+  KN_OutlineCheck outlines;
   read_all<CoverageArc>(
       work, layer, OV_COVERAGE_ARCS, OV_COVERAGE_ARC_READ,
       [&](int32_t number, const CoverageArc& arc) {
         reader.add(number, arc, {.left = side(arc.left_polygon), .right = side(arc.right_polygon)});
+        const auto [from, to] = reader.ends();
+        outlines.add_between(arc.left_polygon, arc.right_polygon, from, to);
       });
+  reader.require_closed(outlines);
 }
 
 void KN_Input_Read_Coverage_Polygons(OvWorkArea& work, int32_t layer) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <string>
 
+#include "exchange/outline_check.h"
 #include "exchange/segment.h"
 #include "ovproc/base/coords.h"
 #include "ovproc/input/line_segments.h"
+#include "ovproc/input/pre_overlay.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
 #include "ovproc/output/layer_points.h"
@@ -42,7 +44,7 @@ class Shapes {
   template <class Take>
   int32_t each_shape(Take take) {
     for (record.feature = 1; record.feature <= file_.records(); ++record.feature) {
-      if (!file_.read(record.feature - 1, shape_, box_)) return OV_SHAPEFILE_READ;
+      if (!file_.read(record.feature - 1, shape_) || escapes_window()) return OV_SHAPEFILE_READ;
       if (shape_.part_starts.size() > kMostParts) return OV_SHAPEFILE_PARTS;
       record.coords.resize(shape_.points());
       std::ranges::transform(shape_.x, shape_.y, record.coords.begin(), [](double x, double y) {
@@ -66,15 +68,27 @@ class Shapes {
   ShapefileType type() const { return file_.type(); }
   int32_t count() const { return file_.records(); }
   bool is_filtered_out() const {
-    return record.work.params->filtering && !ov_input_box_in_window(record.work, box_);
+    return record.work.params->filtering && !ov_input_box_in_window(record.work, shape_.box());
   }
 
   OvFeatureRecord record;
 
  private:
+  // The window of the run was made of the extents that the files claim.
+  bool escapes_window() const {
+    const OvParamBlock& params = *record.work.params;
+    if (!params.filtering || shape_.points() == 0) return false;
+    const OvCoordConversion& c = record.work.frame.mapping;
+    const OvBox claimed = params.layers[record.layer - 1].extent.grown(kWindowMargin);
+    const KN_Mbr box = shape_.box();
+    return ov_coord_x_to_grid(c, box.xmin) < claimed.xmin ||
+           ov_coord_x_to_grid(c, box.xmax) > claimed.xmax ||
+           ov_coord_y_to_grid(c, box.ymin) < claimed.ymin ||
+           ov_coord_y_to_grid(c, box.ymax) > claimed.ymax;
+  }
+
   ShapefileReader file_;
   ShapefileShape shape_;
-  KN_Mbr box_{};
 };
 
 // A file of another type than polygons passes as long as it yields no segment.
@@ -106,10 +120,21 @@ OvSides line_sides(const OvFeatureRecord& record, const OvKeyList& feature,
 
 }  // namespace
 
+// A header that claims too much would make the grid so coarse that the features vanish.
 int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
-  const ShapefileReader file(name);
+  ShapefileReader file(name);
+  if (!file.is_open()) return OV_SHAPEFILE_OPEN;
+  KN_Mbr reached = KN_EMPTY_MBR;
+  ShapefileShape shape;
+  for (int32_t record = 0; record < file.records(); ++record) {
+    if (!file.read(record, shape)) return OV_SHAPEFILE_READ;
+    reached = shape.box(reached);
+  }
   extent = file.extent();
-  return file.is_open() ? 0 : OV_SHAPEFILE_OPEN;
+  const KN_Mbr both{std::max(extent.xmin, reached.xmin), std::max(extent.ymin, reached.ymin),
+                    std::min(extent.xmax, reached.xmax), std::min(extent.ymax, reached.ymax)};
+  if (both.xmin <= both.xmax && both.ymin <= both.ymax) extent = both;
+  return 0;
 }
 
 int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
@@ -140,10 +165,13 @@ int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
                         .rank = ov_input_vertex_rank(record)};
     values.sides.sequence_fixed = true;
     if (KN_Input_Names_Outlines(*work.params)) values.sides.self = &feature.list;
-    return shapes.each_part([&](int32_t first, int32_t end) {
+    KN_OutlineCheck outline;
+    const int32_t status = shapes.each_part([&](int32_t first, int32_t end) {
+      if (of_polygons) outline.add(record.feature, record.points[first], record.points[end - 1]);
       return of_lines || of_polygons ? ov_input_add_ring(record, first, end, values)
                                      : refuse_segments(record, first, end);
     });
+    return status || outline.all_close(work.params->cluster_tolerance) ? status : OV_SHAPEFILE_READ;
   });
 }
 
@@ -159,7 +187,6 @@ int32_t KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer) {
                         .inner = ov_input_line_vertex(record),
                         .window = params.filtering ? &params.window : nullptr};
     return shapes.each_part([&](int32_t first, int32_t end) {
-      if (first >= end) return 0;
       values.end = values.inner;
       if (record.points[first] != record.points[end - 1]) values.end.key = -values.inner.key;
       values.start = values.end;

@@ -4,11 +4,12 @@
 // table are not read. Each call opens the file and closes it again.
 //
 // All answer 0 or a status: 7 for a file that cannot be opened, 32 for a record that cannot be
-// read, 8 and 13 for too many records or parts, 243 or 244.
+// read or a polygon that is not closed, 8 and 13 for too many records or parts, 243 or 244.
 
 #include "ovproc/base/work_area.h"
 
-// The name is without ".shp". A file without records has KN_EMPTY_MBR.
+// As much of the header's extent as the shapes reach; KN_EMPTY_MBR without records. The name is
+// without ".shp".
 int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent);
 
 // These take a layer's index. Areas come from files of polygons, else 10; where polygons are built

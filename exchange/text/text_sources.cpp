@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "exchange/outline_check.h"
 #include "exchange/segment.h"
 #include "ovproc/base/coords.h"
 
@@ -15,6 +16,7 @@ namespace {
 
 constexpr int64_t kMostNumber = 0xFFFFFFF;
 constexpr int32_t kOutside = 1;  // the polygon around all others
+constexpr int32_t kNoColumn = -1;
 constexpr std::string_view kBlanks = " \t\r\v\f";
 
 using Row = std::array<int64_t, 6>;
@@ -33,6 +35,7 @@ struct Table {
   std::span<const Limit> limits;
   void (*set_sides)(OvFeatureRecord& record, const Row& from, const Row& to,
                     OvFileSegment& segment);
+  int32_t left_column = kNoColumn, right_column = kNoColumn;  // of the polygons outlined
 };
 
 // --- The three tables ---
@@ -85,7 +88,7 @@ void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegme
   segment.right = chain_side(record, from[kRight]);
 }
 
-constexpr Table kTable{kColumns, kX, kChain + 1, true, kLimits, set_sides};
+constexpr Table kTable{kColumns, kX, kChain + 1, true, kLimits, set_sides, kLeft, kRight};
 
 }  // namespace chains
 
@@ -105,7 +108,7 @@ void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegme
   segment.right = polygon_side(record, from[kPolygon]);
 }
 
-constexpr Table kTable{kColumns, kX, kRing + 1, true, kLimits, set_sides};
+constexpr Table kTable{kColumns, kX, kRing + 1, true, kLimits, set_sides, kNoColumn, kPolygon};
 
 }  // namespace rings
 
@@ -139,26 +142,36 @@ int32_t parse_row(const OvWorkArea& work, const Table& table, std::string_view l
   return outside ? outside : too_large;
 }
 
-void join_rows(OvFeatureRecord& record, const Table& table, const Row& from, const Row& to) {
+void join_rows(OvFeatureRecord& record, const Table& table, const Row& from, const Row& to,
+               KN_OutlineCheck& outlines) {
   const OvPoint start = point_of(table, from), end = point_of(table, to);
   if (start == end || !std::equal(from.begin(), from.begin() + table.path_columns, to.begin()))
     return;
   OvFileSegment segment{.from = KN_Input_Vertex(record, start), .to = KN_Input_Vertex(record, end)};
   table.set_sides(record, from, to, segment);
   KN_Input_Add_Segment(record.work, segment);
+  const auto polygon = [&](int32_t column) {
+    return column == kNoColumn ? 0 : std::abs(from[column]);
+  };
+  outlines.add_between(polygon(table.left_column), polygon(table.right_column), start, end);
 }
 
 int32_t read_table(OvWorkArea& work, int32_t layer, const Table& table) {
   std::ifstream file(work.params->layers[layer].source);
   OvFeatureRecord record = KN_Input_File_Record(work, layer);
   std::optional<Row> last;
+  KN_OutlineCheck outlines;
   for (std::string line; std::getline(file, line);) {
     if (line.find_first_not_of(kBlanks) == line.npos) continue;
     Row row{};
     if (const int32_t status = parse_row(work, table, line, row)) return status;
-    if (last) join_rows(record, table, *last, row);
+    if (last) join_rows(record, table, *last, row, outlines);
     last = row;
   }
+  const OvParamBlock& params = *work.params;
+  const bool of_areas =
+      params.layers[layer].type == OvKind::area && !params.code_is(OV_OP_POLYGONIZE);
+  if (of_areas && !outlines.all_close(params.cluster_tolerance)) return OV_TEXT_OPEN;
   return file.is_open() && !file.bad() ? 0 : OV_TEXT_OPEN;
 }
 

@@ -4,8 +4,9 @@
 // already. Rows that follow each other in one line, chain or ring make its segments. Blank lines
 // and further columns are passed over.
 //
-// The readers take a layer's index and answer 0 or a status: 1 for a file that cannot be read or a
-// row with too few whole numbers, 2 to 6 or 12 for a number that is too large, 243 or 244.
+// The readers take a layer's index and answer 0 or a status: 1 for a file that cannot be read, a
+// row with too few whole numbers or a polygon that is not closed, 2 to 6 or 12 for a number that is
+// too large, 243 or 244.
 
 #include "ovproc/base/work_area.h"
 

@@ -5,7 +5,8 @@
 // Each callback has two forms. The plain form takes the arguments listed here; the _Ex form takes
 // the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
 // called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
-// unchanged. `graph`, `cls` and `iterator` are the host's own handles.
+// unchanged. `graph`, `cls` and `iterator` are the host's own handles; that of a class must not be
+// null, or the class is never closed.
 //
 // Those of progress, distress, interrupts, tiles and drop-outs, Transform_Feature and
 // Area_Delete_Feature_Iterator are optional. An operation that needs any other and finds none fails

@@ -6,7 +6,9 @@
 
 #include "glenvor/records.h"
 
-// Starts are counted. The last stop closes every context that is still open.
+// Starts are counted. The last stop closes every context that is still open. Where the user has
+// switched logging on, a first start that cannot open the log fails with {2, 109}, {2, 253} or
+// {2, 255}; it counts all the same.
 KN_API KN_Status KN_Engine_Start();
 KN_API KN_Status KN_Engine_Stop();
 
@@ -14,6 +16,9 @@ KN_API KN_Status KN_Engine_Stop();
 // thread uses it at a time. {2, 291} before the engine is started; the out pointer is then null.
 KN_API KN_Status KN_Context_Open(void** context);
 KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
+
+// Frees the context with its graphs, classes and shapes, but calls no callback: close graphs and
+// classes first where the host must learn of it. {2, 4} when the context is not open.
 KN_API KN_Status KN_Context_Close(void* context);
 
 // Precision of computed coordinates: KN_OPTION_PRECISION_DOUBLE (the default), _SINGLE or _FULL.
@@ -41,7 +46,7 @@ KN_API void KN_Context_Set_FastFunctionStartup(void* context);
 // How the value of a vertex follows from those of its sources. Sources without a value do not
 // count.
 enum KN_ADJUSTMENT_METHOD : int32_t {
-  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest, like 0; else the maximum
+  KN_ADJUST_RANKED_MEAN = 1,  // of Z in the classes that rank highest; else the maximum
   KN_ADJUST_MINIMUM = 2,
   KN_ADJUST_MAXIMUM = 3,
   KN_ADJUST_MEAN = 4,     // of Z, else the maximum
@@ -53,7 +58,8 @@ enum KN_ADJUSTMENT_METHOD : int32_t {
 };
 
 // Which source gives an output vertex its Z, M or identifier. Z takes 1, 3, 4, 5, 7, 8, 9; M and
-// identifiers take 3, 5, 6, 7, 8, 9; the default is 9. Anything else is refused.
+// identifiers take 3, 5, 6, 7, 8, 9; the default is 9. Anything else is refused with {2, 201},
+// {2, 202} or {2, 203}.
 KN_API KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method);
 KN_API KN_Status KN_Context_Set_M_AdjustmentMethod(void* context, int32_t method);
 KN_API KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method);

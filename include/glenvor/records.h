@@ -136,7 +136,11 @@ struct KN_GraphName {
   char graph[KN_NAME_SIZE];
 };
 
-// The host's description of a class.
+// The host's description of a class. It is found in its graph by the three names.
+//
+// Where vertices fall together, those of the higher `xy_rank` keep their place, and equals meet
+// between their places, nearer to the greater `weight`. `rank` does the same for Z values under
+// KN_ADJUST_RANKED_MEAN. Values out of range give {2, 106} or {2, 120} when the class is used.
 struct KN_ClassName {
   char dataset[KN_NAME_SIZE];
   char graph[KN_NAME_SIZE];
@@ -144,8 +148,8 @@ struct KN_ClassName {
   char name[136];
   double weight;       // 0 counts as 1, else 1 to 10
   uint32_t xy_rank;    // 0 counts as 1, at most 63
-  uint32_t rank;       // 0 not ranked yet, at most 63
-  int32_t shape_type;  // the engine stores 1 (point) or 8 (multipoint) here for point classes
+  uint32_t rank;       // likewise; a 0 in the graph's list takes the rank of the open class
+  int32_t shape_type;  // of points: 1 single, 8 multipoints; set in the graph's list as they load
   int32_t host_word;   // carried along
 };
 
@@ -161,9 +165,12 @@ struct KN_GraphParams {
   double further_tolerance;
   int32_t further[2];
   char text[136];
+
+  // The grids on which results lie: a value is its origin and a whole number divided by its scale.
+  // The scales of Z and M may be 0 where the data have none. See also glenvor/tolerance.h.
   double m_origin, m_scale;
   double x_origin, y_origin, z_origin;
-  double xy_scale, z_scale;  // grid units per coordinate unit
+  double xy_scale, z_scale;
 };
 
 // The settings of a context for work on single shapes: KN_GraphParams from its extent on.
@@ -214,12 +221,24 @@ struct KN_ClassRunInfo {
   int32_t xy_rank;
 };
 
-// Attribute values by type: 1 int16, 2 int32, 3 float, 4 double, 5 text, 6 blob, 7 time, 11 int64.
+// Which member of KN_AttributeValue holds. An operation that meets another type fails with {2, 29}.
+enum KN_ATTRIBUTE_TYPE : uint32_t {
+  KN_ATTRIBUTE_INT16 = 1,
+  KN_ATTRIBUTE_INT32 = 2,
+  KN_ATTRIBUTE_FLOAT = 3,
+  KN_ATTRIBUTE_DOUBLE = 4,
+  KN_ATTRIBUTE_TEXT = 5,
+  KN_ATTRIBUTE_BLOB = 6,
+  KN_ATTRIBUTE_TIME = 7,
+  KN_ATTRIBUTE_INT64 = 11,
+};
+
 struct KN_Blob {
   int32_t length;
   void* bytes;
 };
 
+// The first nine fields of the standard library's broken-down time, with their meanings.
 struct KN_Time {
   int32_t second, minute, hour, day, month, year, weekday, yearday, daylight_saving;
 };
@@ -237,11 +256,12 @@ union KN_AttributeValue {
 
 struct KN_Attribute {
   char* name;
-  uint32_t type;
-  int64_t width;  // carried along
+  uint32_t type;  // a KN_ATTRIBUTE_TYPE
+  int64_t width;  // carried along; a coverage makes its item for a text that wide
   KN_AttributeValue value;
 };
 
+// A result has one row for each row of its sources that it inherits.
 struct KN_AttributeRow {
   int16_t count;
   KN_Attribute** attributes;  // null-terminated
@@ -255,10 +275,10 @@ struct KN_AttributeRow {
 // segments, and its source.
 struct KN_PUBLIC KN_Feature {
   int64_t id = 0;
-  int64_t related_id = 0;
-  int64_t second_id = 0;  // KN_Class_Delete_Feature is called with this one
-  int32_t part = 0;
-  int32_t* shape = nullptr;          // a shape buffer
+  int64_t related_id = 0;            // of a label that the engine writes: the area that it lies in
+  int64_t second_id = 0;             // KN_Class_Delete_Feature is called with this one
+  int32_t part = 0;                  // the subtype, for the rules of a validation
+  int32_t* shape = nullptr;          // a shape buffer: glenvor/shapes.h
   KN_AttributeRow** rows = nullptr;  // null-terminated, may be null
   int32_t* parentage = nullptr;      // may be null
 

@@ -4,7 +4,8 @@
 //
 // The answer is a list of tuples (a, b), given to the callback Graph_Output_Binary_Relation a
 // hundred at a time; an empty batch is never sent. No tuple comes twice, and no feature is paired
-// with itself. Geometry is compared within the graph's XY tolerance.
+// with itself. Geometry is compared within the graph's XY tolerance: vertices may each move by 1.41
+// tolerances, so features up to 2.83 apart may meet, and farther ones where vertices are crowded.
 //
 // a is a feature of the first input: of `selection`, a null-terminated array of pointers to
 // identifiers of `cls`, or of the whole class when the array is null or empty. b is a feature of
@@ -77,9 +78,8 @@
 //   {2, 46}, {2, 61}, {2, 59}  `cls` is not of areas, of lines, of points
 //   {2, 13}, for LL {2, 262}   no such relation. It is looked at once all is read, and not at all
 //                              when there are no lines to relate
-//   {2, 50}                    the host gave a feature that is not in the selection. The whole
-//   forms
-//                              of LA, PA and PL do not ask
+//   {2, 50}                    the host gave a feature that is not selected. The whole forms of
+//                              LA, PA and PL do not ask
 //   {2, 106}, {2, 120}         the weight or rank of a class is out of range
 //   {2, 369}                   an identifier in a tuple does not fit in 32 bits
 //   {2, code}                  the host refused a batch with that code, of whatever kind

@@ -7,7 +7,7 @@
 // ---- The least that a request holds
 //
 // Start from a record of zeros, and set LayerCount; each layer's InputFile, LayerType, Weight (1)
-// and Rank (1); PointPreference (1); OperationCode, CodeFile and OutputRoot. A run between files
+// and Rank (1); PointPreference; OperationCode, CodeFile and OutputRoot. A run between files
 // needs no hook and no context. Vertices nearer than Tolerance fall together: on those of the
 // higher rank, or among equals between them by weight. A tolerance of 0 is raised to the smallest,
 // about a billionth of the extent.
@@ -101,6 +101,14 @@ struct KN_RegionMerge;
 
 // Services that a run calls. A host-built request may leave any of them null. Statuses are 0 for
 // success; `image` is ProgressImage, `context` is HookContext.
+//
+// Four are of use to a host; the others serve the engine's own operations. Any answer but 0 ends
+// the run, and comes back with kind 3.
+//
+//   StepsHook      after each phase, with the steps that it has added; only with a HookContext
+//   InterruptHook  a few times a second
+//   DistressHook   when memory runs short, with the status that tells why
+//   AbortHook      when one of these or a broken limit has ended the run, and all is released
 using KN_StepsHook = int32_t (*)(void* context, int32_t steps);
 using KN_SetRuleSwitchHook = int32_t (*)(void* context, int32_t value);
 using KN_GetRuleSwitchHook = int32_t (*)(void* context);
@@ -146,6 +154,15 @@ using KN_IdTableHook = int32_t (*)(void* image, int32_t operation, uint32_t id, 
 using KN_IdToXYHook = int32_t (*)(const OvParamBlock* params, int32_t operation, int32_t id,
                                   double* first, double* second);
 
+// The `operation` of NestingLevelHook, of ListStorageHook, and the only one of the other hooks.
+enum OvNestingOperation : int32_t {
+  OV_NESTING_NOTE_PAIR = 1,  // the polygons on both sides of an edge
+  OV_NESTING_GET_LEVEL = 2,  // of polygon `a`
+  OV_NESTING_PROPAGATE = 3,  // raises all polygons to their levels
+};
+enum OvStorageOperation : int32_t { OV_STORAGE_LEND = 1, OV_STORAGE_RESIZE, OV_STORAGE_TAKE_BACK };
+constexpr int32_t OV_HOOK_OPERATION = 1;
+
 // What the features of a layer are read as.
 enum KN_LAYER_TYPE : int32_t { KN_LAYER_POINTS = 1, KN_LAYER_LINES = 2, KN_LAYER_AREAS = 3 };
 
@@ -164,6 +181,24 @@ enum KN_OUTPUT_TYPE : int32_t {
 // For points that are parts of lines: references name them by the first word of their records, and
 // in the first mode so do their keys.
 enum OvRelatePointMode : int32_t { OV_POINTS_BY_SOURCE = 1, OV_POINT_REFS_BY_SOURCE = 2 };
+
+// Which points of one rank keep their place; see KN_Context_Set_ClusterPointTypePreference.
+enum OvPointPreference : int32_t { OV_PREFER_NONE = 1, OV_PREFER_VERTICES, OV_PREFER_CROSSINGS };
+
+// What a run does when too many segments meet in one place.
+enum OvCrackRetryMode : int32_t {
+  OV_RETRY_NEVER,           // it fails with OV_CRACK_OVERFLOW
+  OV_RETRY_WITH_TOLERANCE,  // ten times as large
+  OV_RETRY_ON_FINER_GRID,   // on a track; elsewhere it fails
+};
+
+// Which run of a validation this is.
+enum OvValidationMode : int32_t {
+  OV_STEP_INTEGRATION,  // also of every run that validates nothing
+  OV_STEP_LINES,
+  OV_STEP_POINTS,
+  OV_STEP_LINES_IN_AREAS,
+};
 
 // The layout is part of the interface, so these fields keep their places although no run reads
 // them: ValidateSwitch1, GeodesicDeloopSwitch, LoadCoordModelHook, PointIdHook, RegionMergeHook,
@@ -204,7 +239,7 @@ struct OverlayControlData {
   int32_t ProcessorSwitch2;  // the input is planar already
   int32_t SkipDelooping, GeodesicDeloopSwitch;
   int32_t RelatePointMode;  // 0, or an OvRelatePointMode
-  int32_t CrackRetryMode;   // 1 retry with ten times the tolerance, 2 refine the grid
+  int32_t CrackRetryMode;   // an OvCrackRetryMode
   int32_t UFGridOverload, TileLock;
   int32_t GraphKindFlag;  // upright lines, with several heights at one place, are kept
   int32_t TileBoundaryRefs, TileLayer;
@@ -263,8 +298,8 @@ struct OverlayControlData {
 
   int32_t RuleType[50];
   int32_t RuleTypeCount;
-  int32_t PointPreference;    // 1, 2 or 3
-  int32_t ValidationMode;     // 0 to 3
+  int32_t PointPreference;    // an OvPointPreference
+  int32_t ValidationMode;     // an OvValidationMode
   int32_t BufferDistanceSet;  // 1: OV_OP_DISSOLVE holds vertices on the edge of the globe in place
   int32_t RawDissolve, EndCap;
   double BufferDistance;  // the central meridian of that globe

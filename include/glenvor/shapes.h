@@ -72,6 +72,10 @@ enum KN_STYPE : int32_t {
 // nothing. A shape of which nothing is left comes back without parts. So does one that had none,
 // and then `out_parentage` is not written. May be called from a callback. Vertices that end up less
 // than three tolerances apart may be merged by a further call.
+//
+// The Z method KN_ADJUST_SPREAD suits KN_STYPE_LINES, where it keeps upright parts. With the other
+// kinds every visit of a vertex repeats it for all heights that meet there.
+//
 // {2, 68} for points, {2, 72} for curves, {2, 71} for an unknown type.
 KN_API KN_Status KN_Shape_Simplify(void* context, const int32_t* shape, const int32_t* parentage,
                                    KN_STYPE kind, KN_OPTION option, double tolerance,

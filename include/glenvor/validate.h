@@ -13,11 +13,17 @@
 // names its feature of class 1 and (0, 0), or a pair where "pair" is said.
 //
 // The start of a closed line is an end for 31, 41, 42 and 46, an inner point for 20 and 45, and
-// satisfies 21 and 22. No point error is made where a shared stretch of the same pair ends. Under Z
-// method 8, rules for lines report an upright line (one place, several heights) as a point.
+// satisfies 21 and 22. No point error is made where a shared stretch of the same pair ends.
 //
-// The types 2, 9, 12, 14, 17, 18, 23, 24, 27, 30, 32, 33, 36, 47, 49, 50 and 63 are accepted,
-// demand their error classes and check nothing.
+// No rule compares heights. Under KN_ADJUST_SPREAD an upright part (one place, several heights)
+// counts as an end and is reported as a point. Two of one line at one place break 39 and 40.
+//
+// These types have no name, for they are accepted and check nothing. Those with a star want a
+// single class, and all still demand classes for errors
+//
+//   of areas   2*, 9, 17, 18, 63
+//   of lines   9, 12, 23*, 24*, 27, 49*, 63
+//   of points  9, 12, 14, 17, 18, 30, 32, 33, 36, 47, 50
 enum KN_RULE_TYPE : int32_t {
   // These need a class of area errors (type 10).
   KN_RULE_AREAS_APART = 3,            // A: ground under two areas; pair
@@ -85,15 +91,30 @@ constexpr int32_t KN_NO_ERROR_LIMIT = -1;
 // all others are cut to the area. An error is one feature for each polygon, chain or point:
 // ErrorFid_Get must give each a new identifier that fits 32 bits (else 369 when it is found again),
 // and ErrorInfo_Get must tell what it stands for. Every error that exists must belong to a rule
-// that is passed (else 116). Of two error classes of one kind the last is used.
+// that is passed. Of two error classes of one kind the last is used.
+//
+// Errors that lie within a rectangular area are replaced exactly. Any other known error is joined
+// with those that are found, which may draw them a few units of the grid aside and give them
+// further vertices; a later validation can then update them once more.
 //
 // With more than `error_limit` new area and line errors, also outside the area, the call stops with
 // {3, 220} or {2, 149} and writes which features they come from to `report`, which may be null.
 //
-// {2, 257} without an area; 74 without classes; 103, 113 and 114 when a class of area, line or
-// point errors is needed and missing; for a rule 104 (no such class), 110 (no such type), 112 and
-// 122 (two classes or subtypes where one is asked) and 118 (its identifier is taken). A failure
-// closes every class of the context and leaves what was written; the next validation mends it. A
-// call from inside another operation on the context gives 31 and closes nothing.
+// A failure closes every class of the context and leaves what was written; the next validation
+// mends it. A call from inside another operation on the context gives {2, 31} and closes nothing.
+// Other codes of kind 2:
+//
+//   257, 71        no area; it is no polygon
+//   74             the graph has no classes
+//   103, 113, 114  a class of area, line or point errors is needed and missing
+//   104, 110, 118  a rule names no class of the graph, no type, or an identifier that is taken
+//   112, 122       a rule for a single class names two classes, or two subtypes
+//   133            a rule for lines or outlines names a class of points. Otherwise a class of the
+//                  wrong kind counts as empty
+//   102            more than 50 different types, of which 6 and 16 count twice
+//   128            ErrorInfo_Get has failed
+//   135, 116       an error names no rule, or one that is not passed
+//   138, 139, 140  it names its rule's classes in reverse, other classes, or the larger of two
+//                  identifiers of one class first
 KN_API KN_Status KN_Graph_Validate(const int32_t* area, KN_Graph* graph, KN_RuleInstance** rules,
                                    int32_t error_limit, std::ostream* report);

@@ -7,6 +7,7 @@
 // doubles first. Differences of data coordinates stay below 2^54, so products fit. The frame's
 // limits lie 2^63 apart: never subtract them from each other.
 
+#include <algorithm>
 #include <cstdint>
 
 struct OvPoint {
@@ -22,6 +23,10 @@ struct OvBox {
     return xmax >= other.xmin && xmin <= other.xmax && ymax >= other.ymin && ymin <= other.ymax;
   }
   constexpr OvBox grown(int64_t by) const { return {xmin - by, xmax + by, ymin - by, ymax + by}; }
+  constexpr OvBox united(const OvBox& other) const {
+    return {std::min(xmin, other.xmin), std::max(xmax, other.xmax), std::min(ymin, other.ymin),
+            std::max(ymax, other.ymax)};
+  }
 };
 
 // Lower Y first, then lower X.

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "glenvor/validate.h"
 #include "ovproc/base/work_area.h"
 #include "runtime/log.h"
 
@@ -223,12 +224,13 @@ void normalise_code(OvParamBlock& params, const LayerTypes& types) {
     markers.no_crack_cluster = types.lowest != 1;
     const int32_t* rules = request.RuleType;
     markers.checks_self_overlap =
-        std::any_of(rules, rules + request.RuleTypeCount,
-                    [](int32_t rule) { return rule == 39 || rule == 40; });
+        std::any_of(rules, rules + request.RuleTypeCount, [](int32_t rule) {
+          return rule == KN_RULE_LINE_RUNS_ONCE || rule == KN_RULE_LINE_WITHOUT_LOOPS;
+        });
   }
   if (request.OperationCode == OV_OP_DISSOLVE_GROUP) {
-    if (std::strstr(params.selection, "XDL")) params.dissolve_mode = 1;
-    if (std::strstr(params.selection, "IDL")) params.dissolve_mode = 2;
+    if (std::strstr(params.selection, "XDL")) params.dissolve_mode = kGroupTallied;
+    if (std::strstr(params.selection, "IDL")) params.dissolve_mode = kGroupUnited;
   }
   if (params.merge_repel_switch) markers.extra_merge_repel = true;
 }

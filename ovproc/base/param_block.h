@@ -15,8 +15,12 @@ struct OvWorkArea;
 constexpr int32_t kMaxLayers = 32;
 constexpr int32_t kMaxRules = 50;
 
-// The dissolve mode of a run whose selected group held no feature.
-constexpr int32_t kGroupEmpty = 3;
+// What a run does that dissolves one group of its layer's features; 0 in other runs.
+enum OvDissolveMode : int32_t {
+  kGroupTallied = 1,  // its selection has XDL: the sources of its polygons are counted
+  kGroupUnited = 2,   // it has IDL: the group becomes a region
+  kGroupEmpty = 3,    // the group held no feature
+};
 
 enum class OvKind : int32_t { none = 0, point = 1, line = 2, area = 3, several = 4 };
 
@@ -109,7 +113,7 @@ struct OvParamBlock {
     return ((code == codes) || ...);
   }
   OvMarkers markers;
-  int32_t dissolve_mode;  // 0; 1 XDL, 2 IDL, or kGroupEmpty
+  int32_t dissolve_mode;  // 0, or an OvDissolveMode
 
   OvKind current;  // the result kind being written, several while none is
   bool point_result, line_result, area_result;
@@ -203,7 +207,7 @@ struct OvParamBlock {
   // Points are labels, written after the polygons that they lie in.
   bool has_labels() const { return code_is(OV_OP_LABEL_COVERAGE) || markers.points_after_areas; }
   // The last step of a validation, which asks which areas hold each line.
-  bool checks_lines_in_areas() const { return request.ValidationMode == 3; }
+  bool checks_lines_in_areas() const { return request.ValidationMode == OV_STEP_LINES_IN_AREAS; }
 };
 
 // The bit of a layer (1 to 32) in a layer mask.

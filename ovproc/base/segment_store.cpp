@@ -110,17 +110,17 @@ OvHalfSegment* insert(OvWorkArea& work, OvNewSegment segment) {
   const OvHalfOrder::End second{segment.second.at, segment.second.serial, segment.second.vertex};
   const uint32_t sequence = static_cast<uint32_t>(work.store.sequence);
 
-  ov_store_fetch(work.store, first.at, second.at);
+  const auto [first_leaf, second_leaf] = ov_store_leaves_of(work.store, first.at, second.at);
   const OvHalfOrder first_order{first, second, 1, sequence};
-  const OvStorePlace first_place = ov_store_find_place(work.store, first_order);
+  const OvStorePlace first_place = ov_store_find_place(work.store, first_order, first_leaf);
   if (OvHalfSegment* stored = ov_store_find_equal(first_place, first_order)) {
     ov_store_merge(work, stored, segment);
     return nullptr;
   }
   OvSegmentBlock* block = new_block(work, segment.sides);
   link_half(work, first_place, block->first, segment.first);
-  link_half(work, ov_store_find_place(work.store, {second, first, 2, sequence}), block->second,
-            segment.second);
+  link_half(work, ov_store_find_place(work.store, {second, first, 2, sequence}, second_leaf),
+            block->second, segment.second);
 
   ov_class_record_attach(work.pools, &block->first, segment.sides, nullptr);
   return &block->first;
@@ -239,7 +239,6 @@ void ov_store_segment_ends(const OvWorkArea& work, const OvHalfSegment* half,
   ends = {.p1 = from.at,
           .p2 = to.at,
           .serial1 = from.serial,
-          .serial2 = to.serial,
           .weight1 = from.weight,
           .weight2 = to.weight,
           .length = -1,

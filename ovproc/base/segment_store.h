@@ -64,7 +64,8 @@ struct OvSegmentRecord {
   OvSegmentKind kind;
   bool sequence_flag;  // the line runs from the second half to the first
   bool selected_left, selected_right;
-  bool tile_mark;  // by the tiled line classifications
+  bool tile_mark;        // by the tiled line classifications
+  uint32_t newest_twin;  // by the crack pass, which numbers them from 1
   OvClassRecord* classes;
   OvSweepNode* sweep;       // its place in the sweep at hand; null outside
   OvArc* arc;               // the output record, made by the walks
@@ -244,10 +245,10 @@ void ov_store_dump_segment(OvWorkArea& work, const OvHalfSegment* half);
 void ov_store_equalize_vertices(OvWorkArea& work);
 void ov_store_clear_vertex_weights(OvWorkArea& work);
 
-// The geometry of a segment as the crack pass and the sweeps compare it.
+// The geometry of a segment as the crack pass compares it.
 struct OvCrackSegment {
   OvPoint p1, p2;
-  int32_t serial1, serial2;
+  int32_t serial1;
   double weight1, weight2;
   double length;  // -1 until first needed
   uint32_t rank;

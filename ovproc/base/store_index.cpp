@@ -111,12 +111,7 @@ void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) 
     if (node->next) node->next->previous = node->previous;
     --store.leaves;
   }
-  if (node->parent) {
-    remove(pools, store, node->parent, slot_of(node));
-  } else {
-    store.root = nullptr;
-    store.levels = 0;
-  }
+  remove(pools, store, node->parent, slot_of(node));
   ov_give_back(pools, OV_POOL_BONES, node);
 }
 
@@ -150,11 +145,4 @@ void ov_index_insert(KN_PoolSet& pools, OvStore& store, const OvStorePlace& plac
 void ov_index_remove(KN_PoolSet& pools, OvStore& store, const OvHalfSegment* half) {
   const OvStorePlace place = ov_index_place(half);
   remove(pools, store, place.leaf, place.slot);
-  while (store.root && !store.root->leaf && store.root->count == 1) {
-    OvStoreNode* child = store.root->items[0].child;
-    child->parent = nullptr;
-    ov_give_back(pools, OV_POOL_BONES, store.root);
-    store.root = child;
-    --store.levels;
-  }
 }

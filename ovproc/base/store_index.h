@@ -5,6 +5,7 @@
 // at a half-segment itself only where several meet at one point. The tree knows nothing of the
 // order beyond the points; whoever inserts names the place.
 
+#include <cstddef>
 #include <cstdint>
 
 #include "ovproc/base/geometry.h"
@@ -49,6 +50,15 @@ struct OvStorePlace {
   uint16_t& tag() const { return leaf->tags[slot]; }
 };
 
+// Starts to load memory that is about to be read. g++ drops the call of a function that does no
+// more than that, so such functions must be inlined.
+[[gnu::always_inline]] inline void ov_fetch(const void* start, std::size_t bytes) {
+  constexpr std::size_t kLineBytes = 64;
+  for (std::size_t k = 0; k < bytes; k += kLineBytes) {
+    __builtin_prefetch(static_cast<const std::byte*>(start) + k);
+  }
+}
+
 OvStorePlace ov_index_place(const OvHalfSegment* half);
 
 // Move a place to the half before it, or onto the half that it stands for; false when there is
@@ -75,4 +85,6 @@ const OvHalfSegment* ov_index_first(const OvStoreNode* node);
 
 void ov_index_insert(KN_PoolSet& pools, OvStore& store, const OvStorePlace& place,
                      const OvPoint& point, OvHalfSegment* half);
+
+// Not for the frame's halves: they keep the root from running empty.
 void ov_index_remove(KN_PoolSet& pools, OvStore& store, const OvHalfSegment* half);

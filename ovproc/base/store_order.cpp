@@ -67,11 +67,9 @@ int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrd
   return low;
 }
 
-void fetch(const OvStoreNode* node) {
-  constexpr std::size_t kLineBytes = 64;
-  for (std::size_t k = 0; k < sizeof(*node); k += kLineBytes) {
-    __builtin_prefetch(reinterpret_cast<const std::byte*>(node) + k);
-  }
+// No child before this one holds a half at the point.
+OvStoreNode* child_towards(const OvStoreNode& node, OvStoreKey point) {
+  return node.items[std::max(count_below(node, point) - 1, 0)].child;
 }
 
 bool stays_at(const OvVertex& stored, const OvHalfOrder::End& end) {
@@ -86,28 +84,35 @@ bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b) {
 }
 
 // Both ways down are one loop, so that neither waits for the other's memory.
-void ov_store_fetch(const OvStore& store, const OvPoint& a, const OvPoint& b) {
+OvLeafPair ov_store_leaves_of(const OvStore& store, const OvPoint& a, const OvPoint& b) {
   const OvStoreKey key_a = ov_store_key(a), key_b = ov_store_key(b);
-  const OvStoreNode *node_a = store.root, *node_b = store.root;
+  OvStoreNode *node_a = store.root, *node_b = store.root;
   for (int32_t level = store.levels; level > 1; --level) {
-    const int32_t below_a = count_below(*node_a, key_a);
-    const int32_t below_b = count_below(*node_b, key_b);
-    node_a = node_a->items[below_a > 0 ? below_a - 1 : 0].child;
-    node_b = node_b->items[below_b > 0 ? below_b - 1 : 0].child;
-    fetch(node_a);
-    fetch(node_b);
+    node_a = child_towards(*node_a, key_a);
+    node_b = child_towards(*node_b, key_b);
+    ov_fetch(node_a, sizeof(OvStoreNode));
+    ov_fetch(node_b, sizeof(OvStoreNode));
   }
+  return {node_a, node_b};
 }
 
-OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half) {
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half, OvStoreNode* leaf) {
   const OvStoreKey key = ov_store_key(half.near.at);
-  OvStoreNode* node = store.root;
+  OvStoreNode* node = leaf && key < leaf->keys[leaf->count - 1] ? leaf : store.root;
   if (!node) return {nullptr, 0};
   while (!node->leaf) {
     const int32_t preceding = count_preceding(*node, key, half);
     node = node->items[preceding > 0 ? preceding - 1 : 0].child;
   }
   return {node, count_preceding(*node, key, half)};
+}
+
+OvStorePlace ov_store_first_from(const OvStore& store, OvStoreKey point) {
+  OvStoreNode* node = store.root;
+  while (!node->leaf) node = child_towards(*node, point);
+  OvStorePlace place{node, count_below(*node, point)};
+  ov_index_stand(place);
+  return place;
 }
 
 OvHalfSegment* ov_store_find_equal(OvStorePlace place, const OvHalfOrder& half) {

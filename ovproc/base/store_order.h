@@ -2,6 +2,8 @@
 
 // The order of half-segments, and the search for the place of a new one.
 
+#include <utility>
+
 #include "ovproc/base/segment_store.h"
 #include "ovproc/base/store_index.h"
 
@@ -17,12 +19,18 @@ struct OvHalfOrder {
   uint32_t sequence;
 };
 
-// Starts to load the parts of the index where halves at two points belong. In a large store the
-// search waits for memory most of its time; a segment's two searches then wait together.
-void ov_store_fetch(const OvStore& store, const OvPoint& a, const OvPoint& b);
+// The first leaves that may hold halves at two points, and starts to load them. In a large store
+// the search waits for memory most of its time; a segment's two searches then wait together.
+using OvLeafPair = std::pair<OvStoreNode*, OvStoreNode*>;
+OvLeafPair ov_store_leaves_of(const OvStore& store, const OvPoint& a, const OvPoint& b);
 
-// Behind all halves that precede it.
-OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half);
+// Behind all halves that precede it. A leaf found for its point shortens the search, as long as
+// nothing has been removed since.
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half,
+                                 OvStoreNode* leaf = nullptr);
+
+// The first half at a point or behind it. The frame sees to it that there is one.
+OvStorePlace ov_store_first_from(const OvStore& store, OvStoreKey point);
 
 // The stored half of an equal segment, given the place of a new first half; or null. Segments are
 // equal between the same two points when no serial keeps them apart. A stored segment with a vertex

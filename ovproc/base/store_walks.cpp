@@ -5,18 +5,27 @@
 
 namespace {
 
-// A walk reads each half, its segment record and its vertex, which lie anywhere in memory. While
+// Null where it lies beyond the next leaf.
+const OvHalfSegment* half_from(const OvStoreNode& leaf, int32_t slot) {
+  if (slot < leaf.count) return leaf.items[slot].half;
+  slot -= leaf.count;
+  return leaf.next && slot < leaf.next->count ? leaf.next->items[slot].half : nullptr;
+}
+
+// A walk reads each half, its segment record and its vertices, which lie anywhere in memory. While
 // the caller works on one half, those of the next ones are on their way.
-void fetch_ahead(const OvStoreNode& leaf, int32_t slot) {
-  constexpr int32_t kHalvesAhead = 6, kVerticesAhead = 3;
-  constexpr std::size_t kLineBytes = 64;
-  if (slot + kHalvesAhead < leaf.count) {
-    const OvHalfSegment* half = leaf.items[slot + kHalvesAhead].half;
-    __builtin_prefetch(half);
-    __builtin_prefetch(reinterpret_cast<const std::byte*>(half) + kLineBytes);
+[[gnu::always_inline]] inline void fetch_ahead(const OvStoreNode& leaf, int32_t slot) {
+  constexpr int32_t kHalvesAhead = 10, kVerticesAhead = 4;
+  if (slot == 0 && leaf.next) {
+    __builtin_prefetch(leaf.next);
+    ov_fetch(leaf.next->items, sizeof leaf.items);
   }
-  if (slot + kVerticesAhead < leaf.count) {
-    __builtin_prefetch(leaf.items[slot + kVerticesAhead].half->vertex);
+  if (const OvHalfSegment* half = half_from(leaf, slot + kHalvesAhead)) {
+    ov_fetch(half, sizeof(OvSegmentBlock));
+  }
+  if (const OvHalfSegment* half = half_from(leaf, slot + kVerticesAhead)) {
+    __builtin_prefetch(half->vertex);
+    if (half->is_first()) __builtin_prefetch(half->partner->vertex);
   }
 }
 

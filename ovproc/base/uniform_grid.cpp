@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "ovproc/base/work_area.h"
-#include "runtime/context.h"
 #include "runtime/log.h"
 
 namespace {
@@ -57,13 +56,8 @@ void choose_spacing(OvUniformGrid& grid, double tolerance, bool refined) {
   grid.y_spacing = spacing(y);
 }
 
-bool is_on_globe(const OvWorkArea& work) {
-  const KN_Context* const context = ov_context(work);
-  return context && context->buffer.globe;
-}
-
-// What a geodesic buffer cuts at the edge of its span lies at both ends of a long, flat extent. If
-// its segments are short, they never ask for cells that are wide enough.
+// Points or short segments at both ends of a long, flat extent never ask for cells that are wide
+// enough. These always fit.
 void widen_cells(OvUniformGrid& grid) {
   constexpr int64_t kRoomyCells = kMaxCells - kBlockSide;
   const OvBox& extent = grid.extent;
@@ -93,14 +87,14 @@ void print(const OvWorkArea& work) {
                grid.y_spacing);
 }
 
-int32_t choose_cells(OvWorkArea& work) {
+void choose_cells(OvWorkArea& work) {
   OvUniformGrid& grid = work.grid;
   const OvParamBlock& params = *work.params;
   const double tolerance = params.cluster_tolerance;
   for (int32_t attempt = 1; grid.segments > 0; ++attempt) {
     balance_sums(grid, tolerance);
     choose_spacing(grid, tolerance, params.grid_refined);
-    if (attempt == kMaxAttempts && is_on_globe(work)) widen_cells(grid);
+    if (attempt >= kMaxAttempts) widen_cells(grid);
     const int64_t columns =
         lay_cells(grid.extent.xmin, grid.extent.xmax, grid.x_spacing, tolerance, grid.x_offset);
     const int64_t rows =
@@ -110,12 +104,10 @@ int32_t choose_cells(OvWorkArea& work) {
       grid.rows = static_cast<int32_t>(rows);
       break;
     }
-    if (attempt == kMaxAttempts) return OV_GRID_CELLS;
     grid.sum_x *= 2;
     grid.sum_y *= 2;
   }
   if (ov_logging(work)) print(work);
-  return 0;
 }
 
 uint16_t clamp_cell(double cells, int32_t count) {
@@ -187,21 +179,19 @@ void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& 
   grid.sum_x += static_cast<double>(right - left);
   grid.sum_y += static_cast<double>(high - low);
   ++grid.segments;
-  grid.extent = {std::min(grid.extent.xmin, left), std::max(grid.extent.xmax, right),
-                 std::min(grid.extent.ymin, low), std::max(grid.extent.ymax, high)};
+  grid.extent = grid.extent.united({left, right, low, high});
 }
 
-int32_t ov_ugrid_size(OvWorkArea& work) {
-  if (work.params->markers.matches_errors() || !work.params->cracks()) return 0;
-  return choose_cells(work);
+void ov_ugrid_size(OvWorkArea& work) {
+  if (!work.params->markers.matches_errors() && work.params->cracks()) choose_cells(work);
 }
 
-int32_t ov_ugrid_fit(OvWorkArea& work) {
+void ov_ugrid_fit(OvWorkArea& work) {
   const OvUniformGrid& grid = work.grid;
   const double needed = 2 * work.params->cluster_tolerance;
   const bool fits = grid.columns > 0 && static_cast<double>(grid.x_spacing) > needed &&
                     static_cast<double>(grid.y_spacing) > needed;
-  return fits || grid.segments == 0 ? 0 : choose_cells(work);
+  if (!fits && grid.segments > 0) choose_cells(work);
 }
 
 OvCell ov_ugrid_cell(const OvUniformGrid& grid, const OvPoint& p) {

@@ -30,12 +30,12 @@ struct OvUniformGrid {
 void ov_ugrid_clear(OvUniformGrid& grid);  // no segment yet; the cells stay as they are
 void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& b);
 
-// Chooses the cells from the segments' mean extents; 0, or 40 when no size fits. Runs that continue
-// an earlier one keep that run's cells, and runs that do not crack need none.
-int32_t ov_ugrid_size(OvWorkArea& work);
+// Chooses the cells from the segments' mean extents. Runs that continue an earlier one keep that
+// run's cells, and runs that do not crack need none.
+void ov_ugrid_size(OvWorkArea& work);
 
 // To be called before every pass: chooses the cells anew if the tolerance has outgrown them.
-int32_t ov_ugrid_fit(OvWorkArea& work);
+void ov_ugrid_fit(OvWorkArea& work);
 
 // What lies outside the grid belongs to the cells at its border.
 OvCell ov_ugrid_cell(const OvUniformGrid& grid, const OvPoint& p);

@@ -88,11 +88,20 @@ void each_common_feature(const OvVertexAttr* a, const OvVertexAttr* b, Visit vis
   }
 }
 
+// Whether sides that name no feature of the values mean that the segment's own have none. Other
+// runs may number features in another way there.
+bool overlays_classes(const OvParamBlock& params) {
+  return params.layer_count > 1 && !params.dissolve_mode && !params.markers.no_crack_cluster &&
+         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR);
+}
+
 // The features that run along a segment, sorted; none where that is not known or does not matter.
 std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList& a,
                                        const OvAttrList& b, const OvSides& sides) {
   const OvStoreRules& rules = work.store.rules;
-  if (a.first == a.last || b.first == b.last || rules.depth_count || rules.pair_features ||
+  const bool sides_are_sure = overlays_classes(*work.params);
+  const bool has_no_choice = a.first == a.last || b.first == b.last;
+  if ((has_no_choice && !sides_are_sure) || rules.depth_count || rules.pair_features ||
       work.params->code_is(OV_OP_COVERAGE))
     return {};
   std::vector<OvClassKey> along;
@@ -104,7 +113,7 @@ std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList&
   each_common_feature(a.first, b.first, [&](const OvVertexAttr* entry, const OvVertexAttr*) {
     names_any |= std::ranges::binary_search(along, entry->key);
   });
-  if (!names_any) along.clear();
+  if (!names_any && !sides_are_sure) along.clear();
   return along;
 }
 

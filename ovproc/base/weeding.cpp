@@ -10,12 +10,13 @@ constexpr double kToleranceShare = 1.0 / 3;                // of the chord heigh
 
 // The first vertex of a strip that the geodesic between its ends misses; else its last. A vertex is
 // compared with the place that lies as far from the start, so a spur beyond the end counts in full.
+// That place never moves back: the tip at which a line turns round must stay.
 int32_t first_to_keep(const OvWeeding& weeding, std::span<const OvCoord> strip) {
   const OvGlobe& globe = weeding.globe;
   const OvGeodesic chord = ov_geodesic_inverse(globe, strip.front(), strip.back());
   int32_t k = 1;
-  for (; k + 1 < std::ssize(strip); ++k) {
-    const double along = std::min(ov_geodesic_distance(globe, chord.a, strip[k]), chord.length);
+  for (double along = 0; k + 1 < std::ssize(strip); ++k) {
+    along = std::clamp(ov_geodesic_distance(globe, chord.a, strip[k]), along, chord.length);
     const OvCoord passed = ov_geodesic_forward(globe, chord.a, chord.azimuth, along);
     if (ov_geodesic_gap(globe, strip[k], passed) > kToleranceShare * weeding.chord_height) break;
   }

@@ -5,7 +5,7 @@
 #include "ovproc/classify/classifiers.h"
 #include "ovproc/classify/evaluate.h"
 #include "ovproc/classify/points.h"
-#include "ovproc/output/store_vertices.h"
+#include "ovproc/classify/same_features.h"
 
 namespace {
 
@@ -107,9 +107,8 @@ void ov_classify_copy_node_marks(OvWorkArea& work) {
     selected.clear();
     for (OvHalfSegment* half : halves)
       if (half->segment->selected()) selected.push_back(half);
-    const bool parts =
-        selected.size() > 2 ||
-        (selected.size() == 2 && !ov_output_same_features(*selected[0], *selected[1]));
+    const bool parts = selected.size() > 2 ||
+                       (selected.size() == 2 && !ov_same_features(*selected[0], *selected[1]));
     for (OvHalfSegment* half : halves)
       half->end_piece = parts || half->vertex->node || half->vertex->serial > 0;
   });

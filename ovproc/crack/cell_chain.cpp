@@ -1,6 +1,7 @@
 #include "ovproc/crack/cell_chain.h"
 
 #include <new>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -12,27 +13,21 @@ Record* make(KN_PoolSet& pools) {
   return new (KN_RecordPool_Alloc_Fresh(pools[OV_POOL_CELL_CHAIN], sizeof(Record))) Record{};
 }
 
-OvBox united(const OvBox& a, const OvBox& b) {
-  return {std::min(a.xmin, b.xmin), std::max(a.xmax, b.xmax), std::min(a.ymin, b.ymin),
-          std::max(a.ymax, b.ymax)};
-}
-
 bool contains(const OvBox& outer, const OvBox& inner) {
-  return united(outer, inner) == outer;
+  return outer.united(inner) == outer;
 }
 
-void add_to_item(OvCrowdNode& node, int32_t k, const OvBox& box, int32_t segments) {
-  node.box[k] = node.segments[k] == 0 ? box : united(node.box[k], box);
-  node.segments[k] += segments;
-}
-
-// Takes an item's box and count from the node below it.
+// Takes an item's bundle and count from the node below it.
 void summarise(OvCrowdNode& node, int32_t k) {
   const OvCrowdNode& child = *node.item[k].child;
+  OvBundle parts[kRoom];
+  std::size_t count = 0;
   node.segments[k] = 0;
   for (int32_t i = 0; i < kRoom; ++i) {
-    if (child.segments[i] > 0) add_to_item(node, k, child.box[i], child.segments[i]);
+    if (child.segments[i] > 0) parts[count++] = child.bundle[i];
+    node.segments[k] += child.segments[i];
   }
+  if (count > 0) node.bundle[k] = ov_bundle_around({parts, count});
 }
 
 int64_t capacity(int32_t levels) {
@@ -40,31 +35,41 @@ int64_t capacity(int32_t levels) {
 }
 static_assert(kRoom == 1 << 4);
 
-void append(KN_PoolSet& pools, OvCrowd& crowd, OvHalfSegment* half) {
-  if (crowd.arrivals == capacity(crowd.levels)) {
+// Fills the room below a node from its `place` on, with halves from the end of the list.
+void fill(KN_PoolSet& pools, OvCrowdNode& node, int32_t level, int64_t place,
+          std::vector<OvHalfSegment*>& halves) {
+  const int64_t in_item = capacity(level - 1);
+  for (auto k = static_cast<int32_t>(place / in_item); k < kRoom && !halves.empty(); ++k) {
+    if (level > 1) {
+      if (!node.item[k].child) node.item[k].child = make<OvCrowdNode>(pools);
+      fill(pools, *node.item[k].child, level - 1, std::exchange(place, 0) % in_item, halves);
+      summarise(node, k);
+    } else {
+      OvHalfSegment* half = node.item[k].half = halves.back();
+      halves.pop_back();
+      node.bundle[k] = ov_bundle_of(half->at(), half->partner->at());
+      node.segments[k] = 1;
+    }
+  }
+}
+
+// The halves come newest first.
+void append(KN_PoolSet& pools, OvCrowd& crowd, std::vector<OvHalfSegment*>& halves) {
+  const int32_t place = crowd.arrivals;
+  crowd.arrivals += static_cast<int32_t>(halves.size());
+  while (crowd.arrivals > capacity(crowd.levels)) {
     OvCrowdNode* root = make<OvCrowdNode>(pools);
     root->item[0].child = crowd.root;
     summarise(*root, 0);
     crowd.root = root;
     ++crowd.levels;
   }
-  const OvBox box = ov_segment_box(*half);
-  OvCrowdNode* node = crowd.root;
-  for (int32_t level = crowd.levels; level > 1; --level) {
-    const int32_t k = static_cast<int32_t>(crowd.arrivals / capacity(level - 1)) % kRoom;
-    if (!node->item[k].child) node->item[k].child = make<OvCrowdNode>(pools);
-    add_to_item(*node, k, box, 1);
-    node = node->item[k].child;
-  }
-  const int32_t k = crowd.arrivals % kRoom;
-  add_to_item(*node, k, box, 1);
-  node->item[k].half = half;
-  ++crowd.arrivals;
+  fill(pools, *crowd.root, crowd.levels, place, halves);
 }
 
 bool remove(OvCrowdNode& node, int32_t level, const OvHalfSegment* half, const OvBox& box) {
   for (int32_t k = kRoom - 1; k >= 0; --k) {
-    if (node.segments[k] == 0 || !contains(node.box[k], box)) continue;
+    if (node.segments[k] == 0 || !contains(node.bundle[k].box(), box)) continue;
     if (level > 1) {
       if (!remove(*node.item[k].child, level - 1, half, box)) continue;
       summarise(node, k);
@@ -118,7 +123,5 @@ void ov_chain_gather(KN_PoolSet& pools, OvCellChain& chain) {
     link = crowd;
   }
   chain.newest = link;
-  for (auto half = halves.rbegin(); half != halves.rend(); ++half) {
-    append(pools, static_cast<OvCrowd&>(*link), *half);
-  }
+  append(pools, static_cast<OvCrowd&>(*link), halves);
 }

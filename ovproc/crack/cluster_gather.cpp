@@ -1,75 +1,77 @@
 // Most vertices of a run lie alone, and only the memory that they are read from costs time. So a
-// first walk reads nothing but the points beside which the store's index keeps its halves, and
-// counts them by cells in a table that fits in the processor's cache. Cells that fall on the same
-// entry only make a vertex seem less alone than it is.
+// first walk reads nothing but the points beside which the store's index keeps its halves. They
+// come from bottom to top and are taken in rows as high as the range: points within the range of
+// each other then lie in one row or in two that follow each other, and near each other in X.
 
 #include "ovproc/crack/cluster_gather.h"
 
-#include <bit>
+#include <algorithm>
+#include <utility>
 
 #include "ovproc/base/store_index.h"
 
 namespace {
 
-// Counts points by coarse cells: none, one, or more. A point is counted in each cell that its box
-// touches; the boxes of points within the range overlap, and so these share a cell.
-class PointCells {
+// Finds the points that have another within the range in X and Y, and some with one within twice
+// the range in Y.
+class Crowding {
  public:
-  PointCells(double range, uint64_t points)
-      : half_box_(static_cast<uint64_t>(range / 2) + 1),
-        cell_shift_(std::bit_width(16 * half_box_)),
-        hash_shift_(64 - std::bit_width(2 * points)),
-        words_((uint64_t{1} << (64 - hash_shift_)) / kEntriesPerWord + 1) {}
+  explicit Crowding(double range) : range_(static_cast<uint64_t>(range) + 1) {}
 
-  void count(OvStoreKey point) {
-    for_each_cell(point, [](uint64_t& word, int32_t shift) {
-      const uint64_t seen = word >> shift & 1;
-      word |= (1 | seen << 1) << shift;
-      return false;
-    });
+  // In store order, each point once.
+  void add(OvStoreKey point) {
+    const auto y = static_cast<uint64_t>(point >> 64);
+    if (y - bottom_ > range_) {
+      end_row();
+      if (y - top_ > range_) below_.clear();
+      bottom_ = y;
+    }
+    top_ = y;
+    row_.push_back({static_cast<uint64_t>(point), crowded_.size()});
+    crowded_.push_back(false);
   }
 
-  bool is_crowded(OvStoreKey point) {
-    return for_each_cell(
-        point, [](const uint64_t& word, int32_t shift) { return (word >> shift & 2) != 0; });
+  // For each point, in the order of adding.
+  std::vector<bool> finish() {
+    end_row();
+    return std::move(crowded_);
   }
 
  private:
-  static constexpr uint64_t kEntriesPerWord = 32;
+  struct Point {
+    uint64_t x;
+    std::size_t number;
+    bool operator<(const Point& other) const { return x < other.x; }
+  };
 
-  // Until a visit answers true; answers whether one did.
-  template <class Visit>
-  bool for_each_cell(OvStoreKey point, Visit visit) {
-    const uint64_t x = static_cast<uint64_t>(point), y = static_cast<uint64_t>(point >> 64);
-    const uint64_t last_column = (x + half_box_) >> cell_shift_;
-    const uint64_t last_row = (y + half_box_) >> cell_shift_;
-    for (uint64_t row = (y - half_box_) >> cell_shift_; row <= last_row; ++row) {
-      for (uint64_t column = (x - half_box_) >> cell_shift_; column <= last_column; ++column) {
-        const uint64_t entry =
-            (row * 0x9E3779B97F4A7C15 + column) * 0xD6E8FEB86659FD93 >> hash_shift_;
-        const int32_t shift = static_cast<int32_t>(entry % kEntriesPerWord * 2);
-        if (visit(words_[entry / kEntriesPerWord], shift)) return true;
+  void end_row() {
+    if (row_.size() + below_.size() > 1) {
+      std::sort(row_.begin(), row_.end());
+      both_.resize(row_.size() + below_.size());
+      std::merge(row_.begin(), row_.end(), below_.begin(), below_.end(), both_.begin());
+      for (std::size_t i = 1; i < both_.size(); ++i) {
+        if (both_[i].x - both_[i - 1].x > range_) continue;
+        crowded_[both_[i].number] = crowded_[both_[i - 1].number] = true;
       }
     }
-    return false;
+    below_.swap(row_);
+    row_.clear();
   }
 
-  uint64_t half_box_;
-  int32_t cell_shift_, hash_shift_;
-  std::vector<uint64_t> words_;
+  const uint64_t range_;
+  uint64_t bottom_ = 0, top_ = 0;  // of the row at hand
+  std::vector<Point> row_, below_, both_;
+  std::vector<bool> crowded_;
 };
 
-PointCells count_points(const OvWorkArea& work) {
-  PointCells cells(3 * work.params->cluster_tolerance,
-                   static_cast<uint64_t>(work.store.leaves) * kStoreNodeRoom);
-  OvStoreKey last = 0;
-  for (const OvStoreNode* leaf = ov_index_first(work.store.root)->leaf; leaf; leaf = leaf->next) {
-    for (int32_t slot = 0; slot < leaf->count; ++slot) {
-      if (leaf->keys[slot] != last) cells.count(leaf->keys[slot]);
-      last = leaf->keys[slot];
-    }
+// For each point of the store from a place on.
+std::vector<bool> find_crowded(const OvWorkArea& work, OvStorePlace place) {
+  Crowding crowding(3 * work.params->cluster_tolerance);
+  for (OvStoreKey last = 0; ov_index_stand(place); ++place.slot) {
+    if (place.key() != last) crowding.add(place.key());
+    last = place.key();
   }
-  return cells;
+  return crowding.finish();
 }
 
 // The halves lie anywhere in memory: those of the next leaf are fetched while this one is read.
@@ -88,8 +90,9 @@ std::vector<OvVertex*> ov_cluster_gather(OvWorkArea& work) {
     vertex->cluster = vertex;
     gathered.push_back(vertex);
   };
-  PointCells cells = count_points(work);
   OvStorePlace place = ov_index_place(ov_yskip_first_inside(work));
+  const std::vector<bool> crowded = find_crowded(work, place);
+  auto is_crowded = crowded.begin();
   OvVertex* last = nullptr;
   OvStoreKey last_point = 0;
   for (; ov_index_stand(place) && !place.half()->end_mark; ++place.slot) {
@@ -99,7 +102,7 @@ std::vector<OvVertex*> ov_cluster_gather(OvWorkArea& work) {
     if (place.key() == last_point) {
       gather(last);
       gather(vertex);
-    } else if (cells.is_crowded(place.key())) {
+    } else if (*is_crowded++) {
       gather(vertex);
     }
     last = vertex;

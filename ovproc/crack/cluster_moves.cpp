@@ -25,14 +25,6 @@ struct Move {
   bool operator==(const Move& other) const { return half == other.half; }
 };
 
-// The place of the first half at a point.
-OvStorePlace first_place(const OvStore& store, const OvPoint& at) {
-  const OvStoreKey point = ov_store_key(at);
-  OvStorePlace place = ov_store_find_place(store, {{at, 0, nullptr}, {at, 0, nullptr}, 0, 0});
-  for (OvStorePlace before = place; ov_index_back(before) && before.key() == point;) place = before;
-  return place;
-}
-
 template <class PointOf>
 std::vector<OvPoint> points_of(const std::vector<OvVertex*>& vertices, PointOf point_of) {
   std::vector<OvPoint> points(vertices.size());
@@ -56,7 +48,7 @@ class SegmentMover {
   void tie_at(const std::vector<OvPoint>& points) {
     for (const OvPoint& point : points) {
       OvVertex* last = nullptr;
-      OvStorePlace place = first_place(work_.store, point);
+      OvStorePlace place = ov_store_first_from(work_.store, ov_store_key(point));
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
         OvVertex* vertex = place.half()->vertex;
         if (last && vertex != last && vertex->serial == last->serial) tie(root(vertex), root(last));
@@ -80,7 +72,7 @@ class SegmentMover {
     const auto target = [](OvVertex* vertex) { return vertex->cluster ? vertex->cluster : vertex; };
     std::vector<Move> moves;
     for (const OvPoint& point : points_of(vertices, [](const OvVertex* v) { return v->at; })) {
-      OvStorePlace place = first_place(work_.store, point);
+      OvStorePlace place = ov_store_first_from(work_.store, ov_store_key(point));
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
         OvHalfSegment* half = place.half();
         if (!half->vertex->cluster) continue;

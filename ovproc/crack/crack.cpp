@@ -13,7 +13,7 @@
 #include "ovproc/crack/crack.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <ranges>
 #include <vector>
 
 #include "ovproc/crack/cell_chain.h"
@@ -28,13 +28,19 @@ constexpr int32_t kMostInCell = 10000;
 constexpr int32_t kPatientIterations = 6;  // in which a crossing near a segment's end may wait
 constexpr int64_t kLongCorridor = 128;     // cells
 
+struct Twin {
+  OvHalfSegment* half;
+  uint32_t older;  // the number of the twin that came before it, or 0
+};
+
 struct CrackPass {
   CrackPass(OvWorkArea& work_area, OvCrossing crossing_rule)
       : work(work_area),
         findings{.tolerance = work.params->cluster_tolerance},
         crossings(crossing_rule),
         cells(work.pools),
-        first_test(work.store.crack_tests + 1) {
+        first_test(work.store.crack_tests + 1),
+        walk(work) {
     ov_chain_start_pool(work.pools);
   }
 
@@ -43,7 +49,7 @@ struct CrackPass {
   OvCrossing crossings;
   OvCells<OvCellChain> cells;
   uint32_t first_test;  // those before it belong to earlier passes
-  OvHalfSegment* position = nullptr;
+  OvCrackWalk walk;
   bool limit_chains = false;
   bool overflow = false;
   bool split = false;
@@ -51,8 +57,7 @@ struct CrackPass {
   bool left_long = false;
   int32_t most_walked = 0;  // in one cell
 
-  // By the one of them that lies in the cells.
-  std::unordered_map<const OvHalfSegment*, std::vector<OvHalfSegment*>> twins;
+  std::vector<Twin> twins;  // the one of them that lies in the cells knows the newest
 
   // Of the segment under test.
   OvCrackSegment ends{};
@@ -81,18 +86,43 @@ OvCrossingPoint find_crossing(const CrackPass& pass, const OvCrackSegment& other
   return {pass.crossings, ov_crack_intersection_point(ends, other)};
 }
 
-// Cuts the twins of a segment as the one at hand cuts that. Each has its own serials and weights.
+void add_twin(CrackPass& pass, OvSegmentRecord& first, OvHalfSegment* twin) {
+  pass.twins.push_back({twin, first.newest_twin});
+  first.newest_twin = static_cast<uint32_t>(pass.twins.size());
+}
+
+// Each twin has its own serials and weights, and so its own split points.
+void cut_twin(CrackPass& pass, OvHalfSegment* twin, const OvCrackSegment& by,
+              OvCrossingPoint crossing) {
+  OvCrackSegment ends;
+  ov_store_segment_ends(pass.work, twin, ends);
+  const OvSplitList points =
+      ov_crack_split_points(pass.work.store, pass.findings, ends, by, crossing);
+  ov_crack_split_segment(pass.work, twin, points, pass.walk);
+}
+
+// Cuts the twins of a segment as the one at hand cuts that.
 void cut_twins(CrackPass& pass, const OvHalfSegment* first, const OvCrossingPoint& crossing) {
-  const auto entry = pass.twins.extract(first);
-  if (!entry) return;
-  for (OvHalfSegment* twin : entry.mapped()) {
-    OvCrackSegment ends;
-    ov_store_segment_ends(pass.work, twin, ends);
-    OvCrossingPoint own = crossing;
-    const OvSplitList points =
-        ov_crack_split_points(pass.work.store, pass.findings, ends, pass.ends, own);
-    ov_crack_split_segment(pass.work, twin, points, pass.position);
+  std::vector<OvHalfSegment*> twins;
+  for (uint32_t k = first->segment->newest_twin; k != 0; k = pass.twins[k - 1].older) {
+    twins.push_back(pass.twins[k - 1].half);
   }
+  for (OvHalfSegment* twin : twins | std::views::reverse) cut_twin(pass, twin, pass.ends, crossing);
+}
+
+// A twin that the sweep has yet to reach would meet other neighbours, and take another way. But the
+// route of a coverage is the twin of its arcs, and must stay on them.
+void cut_twins_ahead(CrackPass& pass, const OvHalfSegment* first, const OvCrackSegment& by,
+                     const OvCrossingPoint& crossing) {
+  if (!pass.work.params->code_is(OV_OP_COVERAGE)) return;
+  std::vector<OvHalfSegment*> ahead;
+  for (const auto step : {ov_yskip_prev, ov_yskip_next}) {
+    OvHalfSegment* half = step(pass.work, first);
+    for (; half && half->at() == first->at(); half = step(pass.work, half))
+      if (half->partner->at() == first->partner->at() && half->segment->last_test < pass.first_test)
+        ahead.push_back(half);
+  }
+  for (OvHalfSegment* twin : ahead) cut_twin(pass, twin, by, crossing);
 }
 
 // Tests the segment at hand against one met earlier; false when it is not to join the cells, since
@@ -110,17 +140,19 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   if (on_other.count > 0) {
     leave_cells(pass, *other);
     cut_twins(pass, other, crossing);
-    ov_crack_split_segment(pass.work, other, on_other, pass.position);
+    cut_twins_ahead(pass, other, pass.ends, crossing);
+    ov_crack_split_segment(pass.work, other, on_other, pass.walk);
     pass.split = true;
   }
   const OvSplitList on_this =
       ov_crack_split_points(store, pass.findings, pass.ends, other_ends, crossing);
   if (on_this.count == 0) {
     const bool is_twin = other_ends.p1 == pass.ends.p1 && other_ends.p2 == pass.ends.p2;
-    if (is_twin) pass.twins[other].push_back(half);
+    if (is_twin) add_twin(pass, *other->segment, half);
     return !is_twin;
   }
-  ov_crack_split_segment(pass.work, half, on_this, pass.position);
+  cut_twins_ahead(pass, half, other_ends, crossing);
+  ov_crack_split_segment(pass.work, half, on_this, pass.walk);
   pass.split = true;
   return false;
 }
@@ -134,7 +166,8 @@ bool collapses(const CrackPass& pass) {
 }
 
 // False when the segment is not to join the cells, or this one holds too many.
-bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvBox& near, OvCellChain& chain) {
+bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvChainSearch& search,
+                  OvCellChain& chain) {
   if (chain.empty()) {
     if (collapses(pass)) pass.findings.stable = false;
     return true;
@@ -144,9 +177,9 @@ bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvBox& near, OvCel
     pass.overflow |= pass.limit_chains && walked > kMostInCell;
     return pass.overflow;
   };
-  const bool kept = ov_chain_visit(pass.work.pools, chain, near, walked, [&](OvHalfSegment* other) {
-    return !overfull() && test_pair(pass, half, other);
-  });
+  const bool kept = ov_chain_visit(
+      pass.work.pools, chain, search, walked,
+      [&](OvHalfSegment* other) { return !overfull() && test_pair(pass, half, other); });
   pass.most_walked = std::max(pass.most_walked, walked);
   return kept && !overfull();
 }
@@ -165,18 +198,20 @@ void order_corridor(std::vector<OvCell>& cells) {
 }
 
 void test_segment(CrackPass& pass, OvHalfSegment* half) {
-  half->partner->changed = false;
+  pass.walk.tick_off(*half);
   if (!pass.takes_long && is_long(pass.work.grid, *half)) {
     pass.left_long = true;
     return;
   }
   half->segment->last_test = ++pass.work.store.crack_tests;
+  half->segment->newest_twin = 0;
   ov_store_segment_ends(pass.work, half, pass.ends);
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
-  const OvBox near = ov_segment_box(*half).grown(static_cast<int64_t>(pass.findings.tolerance));
+  const OvChainSearch search(pass.ends.p1, pass.ends.p2,
+                             static_cast<int64_t>(pass.findings.tolerance));
   for (const OvCell& cell : pass.corridor) {
-    if (!test_in_cell(pass, half, near, pass.cells[cell])) return;
+    if (!test_in_cell(pass, half, search, pass.cells[cell])) return;
   }
   for (const OvCell& cell : pass.corridor) {
     ov_chain_add(pass.work.pools, pass.cells[cell], half);
@@ -191,11 +226,10 @@ bool needs_test(const CrackPass& pass, const OvHalfSegment& half) {
 }
 
 void sweep(CrackPass& pass) {
-  pass.position = ov_yskip_first_inside(pass.work);
-  while (!pass.position->end_mark && !pass.overflow) {
-    OvHalfSegment* half = pass.position;
+  OvCrackWalk& walk = pass.walk;
+  for (walk.start(); !walk.position()->end_mark && !pass.overflow; walk.advance()) {
+    OvHalfSegment* half = walk.position();
     if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner);
-    pass.position = ov_yskip_next(pass.work, pass.position);
   }
 }
 

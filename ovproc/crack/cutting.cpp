@@ -2,14 +2,6 @@
 
 namespace {
 
-void step_back(OvWorkArea& work, const OvHalfSegment* half, OvHalfSegment*& position) {
-  do {
-    OvHalfSegment* previous = ov_yskip_prev(work, position);
-    if (!previous) return;
-    position = previous;
-  } while (position == half || position == half->partner);
-}
-
 // The features to which new vertices on a segment belong: its own, without points.
 void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& classes) {
   ov_classlist_copy_abs(work.pools, *sides.self, classes);
@@ -21,21 +13,17 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
   if (points) ov_classlist_remove_layers(work.pools, classes, points);
 }
 
-// Keeps the sweep's position and the marks right.
-void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, OvSides sides, OvHalfSegment*& position) {
+void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, OvSides sides, OvCrackWalk& walk) {
   sides.sequence_fixed = (from.vertex ? from.vertex->serial : from.serial) == 0;
   OvHalfSegment* half = ov_store_put_segment(work, from, to, sides);
-  if (!half) return;
-  OvHalfSegment* second = half->is_first() ? half->partner : half;
-  if (ov_yskip_precedes(second, position)) position = ov_yskip_prev(work, second);
-  second->changed = position == second->partner || ov_yskip_precedes(second->partner, position);
+  if (half) walk.expect(half->is_first() ? half : half->partner);
 }
 
 }  // namespace
 
 void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplitList& points,
-                            OvHalfSegment*& position) {
-  step_back(work, half, position);
+                            OvCrackWalk& walk) {
+  walk.make_way(half);
   OvTakenSegment taken = ov_store_take_segment(work, half);
   const OvVertex& first = *taken.vertex[0];
   OvVertex& last = *taken.vertex[1];
@@ -54,11 +42,11 @@ void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplit
         .rank = static_cast<int32_t>(point.rank),
         .classes = classed ? &classes : nullptr,
         .attrs = ov_vattr_interpolate(work, first.attrs, last.attrs, taken.sides, point.fraction)};
-    put_piece(work, start, end, taken.sides, position);
+    put_piece(work, start, end, taken.sides, walk);
     start = end;
   }
   OvEnd end{.end_piece = taken.end_piece[1], .vertex = &last};
-  put_piece(work, start, end, taken.sides, position);
+  put_piece(work, start, end, taken.sides, walk);
   ov_classlist_clear(work.pools, classes);
   ov_store_drop_taken(work, taken);
 }

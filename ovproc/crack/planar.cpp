@@ -10,8 +10,6 @@ namespace {
 constexpr int32_t kMaxIterations = 10;
 constexpr double kRetryFactor = 10;
 
-enum CrackRetryMode : int32_t { kRetryWithTolerance = 1, kRetryWithFinerGrid = 2 };
-
 struct PlanarRun {
   OvWorkArea& work;
   const OvPlanarOptions& options;
@@ -50,8 +48,9 @@ bool limits_first_pass(const OvWorkArea& work, const OvPlanarOptions& options) {
   const OverlayControlData& request = params.request;
   const auto is_point = [](const OvLayer& layer) { return layer.type == OvKind::point; };
   if (!options.limits_chains) return false;
-  if (request.CrackRetryMode == kRetryWithFinerGrid) return !params.tiled_run || !request.TileLock;
-  return request.CrackRetryMode != kRetryWithTolerance || options.limits_points ||
+  if (request.CrackRetryMode == OV_RETRY_ON_FINER_GRID)
+    return !params.tiled_run || !request.TileLock;
+  return request.CrackRetryMode != OV_RETRY_WITH_TOLERANCE || options.limits_points ||
          std::none_of(params.layers, params.layers + params.layer_count, is_point);
 }
 
@@ -60,28 +59,31 @@ int32_t report(PlanarRun& run, int32_t steps) {
   return run.options.progress ? run.options.progress(run.work, steps) : 0;
 }
 
-int32_t cluster(PlanarRun& run) {
-  if (const int32_t status = ov_ugrid_fit(run.work)) return status;
-  run.work.counts.merged |= ov_cluster_run(run.work) > 0;
-  return 0;
+// Whether it merged anything.
+bool cluster(OvWorkArea& work) {
+  ov_ugrid_fit(work);
+  const bool merged = ov_cluster_run(work) > 0;
+  work.counts.merged |= merged;
+  return merged;
 }
 
 // Gives an overfull grid another chance.
 int32_t relieve(PlanarRun& run) {
   OvParamBlock& params = *run.work.params;
   const int32_t mode = params.request.CrackRetryMode;
-  if (mode == kRetryWithTolerance) {
+  if (mode == OV_RETRY_WITH_TOLERANCE) {
     params.xy_requested = params.xy_used = kRetryFactor * params.xy_used;
     return ov_tol_setup(run.work);
   }
-  if (mode != kRetryWithFinerGrid || !run.options.refines_grid) return OV_CRACK_OVERFLOW;
+  if (mode != OV_RETRY_ON_FINER_GRID || !run.options.refines_grid) return OV_CRACK_OVERFLOW;
   params.grid_refined = true;
-  return ov_ugrid_size(run.work);
+  ov_ugrid_size(run.work);
+  return 0;
 }
 
 int32_t crack(PlanarRun& run) {
   OvWorkArea& work = run.work;
-  if (const int32_t status = ov_ugrid_fit(work)) return status;
+  ov_ugrid_fit(work);
   run.status =
       ov_crack_run(work, run.iteration, std::exchange(run.limit_chains, false), work.counts.split);
   if (run.status != OvCrackStatus::overflow) return 0;
@@ -99,9 +101,7 @@ int32_t iterate(PlanarRun& run) {
     }
     if (run.iteration > kMaxIterations) return 0;
     print(run.work, "  Iteration: ", run.iteration);
-    if (run.iteration > 1) {
-      if (const int32_t status = cluster(run)) return status;
-    }
+    if (run.iteration > 1) cluster(run.work);
     if (const int32_t status = crack(run)) return status;
     if (const int32_t status = report(run, 1)) return status;
     if (options.logs_status) {
@@ -114,7 +114,7 @@ int32_t iterate(PlanarRun& run) {
 int32_t repel(PlanarRun& run) {
   OvWorkArea& work = run.work;
   if (!run.options.repels || !work.params->markers.extra_merge_repel) return 0;
-  if (const int32_t status = ov_ugrid_fit(work)) return status;
+  ov_ugrid_fit(work);
   ov_store_clear_vertex_weights(work);
   work.counts.merged |= ov_cluster_merge_repel_run(work) > 0;
   return crack(run);
@@ -125,11 +125,7 @@ int32_t finish(PlanarRun& run) {
   OvWorkArea& work = run.work;
   const bool settled = run.status == OvCrackStatus::stable ||
                        (run.status == OvCrackStatus::unstable && !run.options.merges_unstable);
-  if (settled) return 0;
-  if (const int32_t status = ov_ugrid_fit(work)) return status;
-  if (ov_cluster_run(work) == 0) return 0;
-  work.counts.merged = true;
-  work.counts.split |= ov_crack_crossings(work);
+  if (!settled && cluster(work)) work.counts.split |= ov_crack_crossings(work);
   return 0;
 }
 

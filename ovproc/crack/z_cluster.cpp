@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "glenvor/records.h"
 #include "ovproc/crack/value_cluster.h"
 
 namespace {
@@ -11,11 +12,11 @@ namespace {
 int32_t feature_kind(OvKind layer_type) {
   switch (layer_type) {
     case OvKind::area:
-      return 7;
+      return KN_FTYPE_AREA;
     case OvKind::line:
-      return 8;
+      return KN_FTYPE_LINE;
     case OvKind::point:
-      return 9;
+      return KN_FTYPE_POINT;
     default:
       return 0;
   }

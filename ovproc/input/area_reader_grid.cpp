@@ -101,6 +101,6 @@ int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t number) 
   return add_rings(record, {.sides = {.right_mask = ov_layer_bit(record.layer),
                                       .right = &area.list,
                                       .sequence_fixed = true},
-                            .rank = work.params->point_preference == 2 ? 3 : 2,
+                            .rank = work.params->point_preference == OV_PREFER_VERTICES ? 3 : 2,
                             .marks_part_ends = record.part_entries != 0});
 }

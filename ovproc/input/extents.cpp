@@ -16,6 +16,8 @@
 namespace {
 
 constexpr double kMost = std::numeric_limits<double>::max();
+constexpr int32_t kSinglePrecision = ov_precision_kind(KN_OPTION_PRECISION_SINGLE);
+constexpr int32_t kDoublePrecision = ov_precision_kind(KN_OPTION_PRECISION_DOUBLE);
 
 bool is_text(OvSourceKind kind) {
   return kind == OvSourceKind::text_segments || kind == OvSourceKind::chain_table ||
@@ -36,7 +38,7 @@ struct Findings {
                   .zmax = -kMost,
                   .mmin = kMost,
                   .mmax = -kMost};
-  int32_t precision = 1;
+  int32_t precision = kSinglePrecision;
   bool has_extent = false;
   bool only_channels = true;
   bool has_texts = false;  // which hold grid values already
@@ -54,7 +56,7 @@ int32_t look_at_shapefile(const OvSource& source, Findings& found) {
   KN_Mbr extent;
   if (const int32_t status = ov_exchange.Shapefile_Get_Extent(source.name, extent)) return status;
   if (!is_empty(extent)) found.add(extent);
-  found.precision = 2;
+  found.precision = kDoublePrecision;
   return 0;
 }
 
@@ -75,7 +77,8 @@ int32_t look_at_channel(const OvWorkArea& work, const OvLayer& layer, Findings& 
   if (const int32_t status = ov_input_open_table(work, layer.source, channel, header))
     return status;
   const OverlayControlData& request = work.params->request;
-  found.precision = request.PrecisionKindHook ? request.PrecisionKindHook(request.HookContext) : 2;
+  found.precision =
+      request.PrecisionKindHook ? request.PrecisionKindHook(request.HookContext) : kDoublePrecision;
   found.extent.z_null = header.z_null;
   if (!header.has_features()) return 0;
   found.add(header.extent);
@@ -113,7 +116,7 @@ int32_t look_at_sinks(const OvParamBlock& params, Findings& found) {
     if (const int32_t status =
             ov_exchange.Coverage_Get_Precision(params.output_root, found.precision))
       return status;
-  if (params.outputs.database) found.precision = 2;
+  if (params.outputs.database) found.precision = kDoublePrecision;
   return 0;
 }
 

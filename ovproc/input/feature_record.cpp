@@ -297,12 +297,12 @@ int32_t ov_input_vertex_rank(const OvFeatureRecord& record) {
   const OvParamBlock& params = *record.work.params;
   const bool own = record.rank && !record.work.input.second_phase;
   const int32_t rank = own ? record.rank : params.layers[record.layer - 1].rank;
-  return std::min(2 * rank + (params.point_preference == 2), kMaxVertexRank);
+  return std::min(2 * rank + (params.point_preference == OV_PREFER_VERTICES), kMaxVertexRank);
 }
 
 int32_t ov_input_check_group(const OvFeatureRecord& record, bool& taken) {
   const int32_t mode = record.work.params->request.ValidationMode;
-  if (mode < 1 || mode > 3) return OV_VALIDATION_MODE;
+  if (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS) return OV_VALIDATION_MODE;
   taken = record.group >> mode & 1;
   return 0;
 }

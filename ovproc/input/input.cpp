@@ -145,6 +145,8 @@ void name_output(OvParamBlock& params) {
   OvSource source;
   ov_input_parse_source(params.layers[params.layer_count - 1].source, source);
   std::copy(std::begin(source.name), std::end(source.name), params.output_root);
+  // Channels go by the base, and would replace those of the source.
+  if (!params.outputs.channels) std::ranges::copy(source.name, params.base_root);
 }
 
 int32_t load(OvWorkArea& work) {
@@ -155,7 +157,8 @@ int32_t load(OvWorkArea& work) {
   if (const int32_t status = ov_input_init_store(work)) return status;
   if (const int32_t status = read_layers(work)) return status;
   sum_feature_counts(params);
-  return ov_ugrid_size(work);
+  ov_ugrid_size(work);
+  return 0;
 }
 
 OvInputSwitches input_switches(const OvParamBlock& params) {
@@ -236,7 +239,7 @@ int32_t ov_input_init_store(OvWorkArea& work) {
   ov_ugrid_clear(work.grid);
   OvStore store{};
   store.seed = work.store.seed;
-  store.rank_bias = params.point_preference == 3;
+  store.rank_bias = params.point_preference == OV_PREFER_CROSSINGS;
   work.store = store;
   if (const int32_t status = ov_tol_setup(work)) return status;
   ov_yskip_init_bones(work);

@@ -42,7 +42,7 @@ void set_ends(const OvFeatureRecord& record, const LineRange& range, OvLineValue
     end.key = -end.key;
     end.weight *= 2;
   }
-  if (params.markers.extra_merge_repel && params.point_preference == 1)
+  if (params.markers.extra_merge_repel && params.point_preference == OV_PREFER_NONE)
     end.rank = std::min(end.rank + 1, kMaxVertexRank);
   const OvLineVertex stub{.key = end.key, .weight = 0, .rank = 1};
   values.start = range.stubs.start ? stub : end;

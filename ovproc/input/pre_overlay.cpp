@@ -26,7 +26,7 @@ void set_up_parameters(OvParamBlock& params) {
   params.result_kinds = 1;
   params.current = OvKind::area;
   params.xy_requested = params.xy_used = 0;
-  params.point_preference = 1;
+  params.point_preference = OV_PREFER_NONE;
   params.merge_repel_switch = params.tiled_run = params.pre_overlay = false;
   params.pre_overlay_pass = true;
   for (int32_t k = 0; k < params.layer_count; ++k) {
@@ -68,7 +68,7 @@ int32_t overlay_boxes(OvWorkArea& work) {
   if (const int32_t status = ov_input_init_store(work)) return status;
   for (int32_t k = 0; k < work.params->layer_count; ++k)
     if (const int32_t status = read_layer_box(work, k)) return status;
-  if (const int32_t status = ov_ugrid_size(work)) return status;
+  ov_ugrid_size(work);
   const OvPhases& phases = *work.phases;
   for (const OvPhases::Phase phase : {phases.open_areas, phases.make_planar, phases.classify_areas,
                                       phases.structure, phases.write_areas, phases.close_areas})

@@ -16,9 +16,6 @@
 
 namespace {
 
-// What dissolve runs write in place of polygons with references.
-constexpr int32_t kTallySources = 1;
-
 class AreaWriter {
  public:
   explicit AreaWriter(OvWorkArea& work)
@@ -131,7 +128,7 @@ int32_t AreaWriter::write_reference(int32_t number, int32_t layer, int32_t featu
   ov_table_par(work_, number, layer, feature);
   if (!plan_.channels) return 0;
   if (!plan_.dissolve) return ov_output_write_prf(work_, number, layer, feature);
-  return params_.dissolve_mode == kTallySources ? ov_output_tally_source_record(work_, feature) : 0;
+  return params_.dissolve_mode == kGroupTallied ? ov_output_tally_source_record(work_, feature) : 0;
 }
 
 int32_t AreaWriter::write_to_files(int32_t polygon) {

@@ -5,6 +5,7 @@
 
 #include "ovproc/classify/evaluate.h"
 #include "ovproc/classify/points.h"
+#include "ovproc/classify/same_features.h"
 #include "ovproc/output/store_vertices.h"
 
 // An unfinished line is a chain of pieces, each a segment. Only its two outermost pieces matter to
@@ -183,12 +184,11 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
   if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES)) {
     if (a.end_piece || b.end_piece) return false;
     if (with_areas && !same_sides(a, b)) return false;
-    if (!markers.line_seams && !ov_output_same_features(a, b)) return false;
+    if (!markers.line_seams && !ov_same_features(a, b)) return false;
   }
   // A line that turns back on a feature, or on itself, leaves no end and no third segment there.
   const bool arcs_keep_sources = params.builds_arcs() && !params.unnumbered_line_ends;
-  if (arcs_keep_sources && !(ov_output_same_features(a, b) && same_doubling(self_a, self_b)))
-    return false;
+  if (arcs_keep_sources && !(ov_same_features(a, b) && same_doubling(self_a, self_b))) return false;
   if (params.code_is(OV_OP_LINES_LINES_NONPLANAR)) return true;
   if (params.code_is(OV_OP_LINES_LINES)) return !a.vertex->node;
   return (with_areas && !params.builds_arcs()) || !a.vertex->classes;

@@ -5,6 +5,7 @@
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
+#include "ovproc/output/store_vertices.h"
 #include "ovproc/output/text_tables.h"
 #include "ovproc/output/writers.h"
 #include "runtime/log.h"
@@ -33,10 +34,12 @@ int32_t feature_along(OvClassKey source, const OvHalfSegment& from) {
 bool is_more_than_stubs(OvLine line) {
   const auto values_at = [](const OvHalfSegment& half) {
     if (!half.vertex->attrs) return 1;
-    int32_t values = 0;
-    for (const OvVertexAttr* value = half.vertex->attrs->first; value; value = value->next)
+    int32_t values = 0, heights = 0;
+    for (const OvVertexAttr* value = half.vertex->attrs->first; value; value = value->next) {
       values += value->z != -OV_GRID_NULL;
-    return values;
+      heights += ov_is_height(*value);
+    }
+    return heights ? values : std::min(values, 1);
   };
   int32_t values = values_at(*line.back()->partner);
   for (const OvHalfSegment* half : line) values += values_at(*half);

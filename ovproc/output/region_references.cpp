@@ -58,11 +58,10 @@ int32_t OvRegionReferences::running_number(OvClassKey key) const {
 void OvRegionReferences::add_polygon(int32_t polygon) {
   if (polygon == last_polygon_) return;
   last_polygon_ = polygon;
-  constexpr int32_t kQuery = 2;
   const OverlayControlData& request = work_.params->request;
   int32_t region = polygon;
   if (request.NestingMap && request.NestingLevelHook)
-    request.NestingLevelHook(work_.params, kQuery, polygon, 0, &region);
+    request.NestingLevelHook(work_.params, OV_NESTING_GET_LEVEL, polygon, 0, &region);
   references_.push_back({region, polygon});
   int32_t& regions = work_.params->layers[0].features;
   regions = std::max(regions, region);

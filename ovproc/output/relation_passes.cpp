@@ -364,7 +364,7 @@ constexpr CodeRow kCodes[] = {
 
     {C::point_area_interiors_meet, kOwnedVertices | kSurroundings, {}},
     {C::point_area_within, kOwnedVertices | kSurroundings, {}},
-    {C::point_area_covered, kSurroundings, {}},
+    {C::point_area_covered, kOwnedVertices | kSurroundings, {P::point_on_outline}},
     {C::point_area_cross, kOwnedVertices | kSurroundings, {}},
     {C::point_area_touch, kOwnedVertices | kSurroundings, {P::point_on_outline}},
     {C::point_area_on_outline, kOwnedVertices | kWholePoints, {P::feature_on_outline}},
@@ -413,11 +413,10 @@ void ov_relate_set_markers(OvParamBlock& params, OvRelateCode code) {
 }
 
 void ov_relate_report_pairs(OvWorkArea& work) {
-  constexpr int32_t kReport = 1;
   const OverlayControlData& request = work.params->request;
   if (!request.RelationSet || !request.RelatePairHook) return;
   const auto report = [&](OvClassKey key) {
-    request.RelatePairHook(work.params, kReport, ov_key_layer(key), ov_key_feature(key));
+    request.RelatePairHook(work.params, OV_HOOK_OPERATION, ov_key_layer(key), ov_key_feature(key));
   };
   const OvClassRecord* last = nullptr;
   ov_output_each_vertex(work, ov_walk_selected, [&](const OvVertex& vertex, OvHalves halves) {

@@ -17,9 +17,6 @@ constexpr int32_t kLargeStep = 10000;
 constexpr int64_t kMostWords =
     (std::numeric_limits<int32_t>::max() - int64_t{kFeatureHeaderWords}) / 3;
 
-// What a storage hook is asked for.
-constexpr int32_t kLend = 1, kEnlarge = 2, kTakeBack = 3;
-
 // Layer 32, feature 1: no source has this key.
 constexpr OvResultValue kNoValue{0x7C000001, OV_GRID_NULL, OV_GRID_NULL, 0};
 
@@ -60,7 +57,7 @@ int32_t ov_output_list_grow(OvListRoom& list, int32_t item_words) {
   if (words > kMostWords) return OV_OUTPUT_SPLIT;
   void* room = nullptr;
   if (const OvListStorage& from = list.storage; from.hook) {
-    const int32_t operation = list.words ? kEnlarge : kLend;
+    const int32_t operation = list.words ? OV_STORAGE_RESIZE : OV_STORAGE_LEND;
     const int32_t status =
         from.hook(from.cache, operation, list.words, &room, static_cast<int32_t>(words));
     if (status) return status;
@@ -79,7 +76,7 @@ int32_t ov_output_list_free(OvListRoom& list) {
   if (!words) return 0;
   if (const OvListStorage& from = list.storage; from.hook) {
     void* none = nullptr;
-    return from.hook(from.cache, kTakeBack, words, &none, 0);
+    return from.hook(from.cache, OV_STORAGE_TAKE_BACK, words, &none, 0);
   }
   std::free(words);
   return 0;

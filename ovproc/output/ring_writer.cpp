@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "ovproc/base/exchange.h"
+#include "ovproc/classify/same_features.h"
 #include "ovproc/output/results.h"
-#include "ovproc/output/store_vertices.h"
 #include "ovproc/output/text_tables.h"
 #include "ovproc/output/writers.h"
 #include "ovproc/structure/structure.h"
@@ -68,7 +68,7 @@ int32_t OvRingWriter::write_chain(OvHalfSegment*& half) {
     half = ov_ring_next(half);
     // A chain that becomes a line, or takes a line's attributes, has the same sources all along.
     const bool sources_change = (params_.splits_polygons() || params_.code_is(OV_OP_COVERAGE)) &&
-                                !ov_output_same_features(*last, *half);
+                                !ov_same_features(*last, *half);
     if (half == last->partner || is_full_ || sources_change)
       if (const int32_t status = ov_output_number_node(work_, *half->vertex)) return status;
   } while (!is_node(*half->vertex));

@@ -1,6 +1,7 @@
 #include "ovproc/output/sinks.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <utility>
 
@@ -78,7 +79,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
                          !markers.matches_line_errors,
       .database_arcs = database_arcs,
       .region_references = params.builds_regions(),
-      .region_mode = params.code_is(OV_OP_UNITE) || params.dissolve_mode == 2,
+      .region_mode = params.code_is(OV_OP_UNITE) || params.dissolve_mode == kGroupUnited,
       .polygon_arcs_as_lines = arcs_as_lines,
       .counted_polygons = params.code_is(OV_OP_AUTO_COMPLETE),
       .dissolve = params.dissolve_mode != 0,
@@ -109,6 +110,7 @@ int32_t close_files(OvWorkArea& work) {
 template <class Create>
 int32_t open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
   const std::string name = work.params->output_root + std::string(suffix);
+  if (ov_output_spares(*work.params, name + ".shp")) return OV_SHAPEFILE_OPEN;
   if (const int32_t status = create(work, name.c_str())) return status;
   if (ov_logging(work)) KN_Log_Print(work.log, "  %s.shp\n", name.c_str());
   return 0;
@@ -212,6 +214,14 @@ int32_t close_sinks(OvWorkArea& work, std::initializer_list<OvSlot> slots) {
 const OvSinkPlan& ov_output_plan(const OvWorkArea& work) {
   static constexpr OvSinkPlan kNoSinks{};
   return work.output ? work.output->plan : kNoSinks;
+}
+
+bool ov_output_spares(const OvParamBlock& params, const std::string& file) {
+  if (params.request.OutputRoot[0]) return false;
+  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
+    std::error_code missing;
+    return std::filesystem::equivalent(layer.source, file, missing);
+  });
 }
 
 int32_t ov_output_open_areas(OvWorkArea& work) {

@@ -6,6 +6,8 @@
 // working code and its markers into the few questions that the writers ask; it is made anew by each
 // opening. 0 or a status.
 
+#include <string>
+
 #include "ovproc/base/work_area.h"
 
 struct OvSinkPlan {
@@ -36,6 +38,10 @@ struct OvSinkPlan {
 
 // The plan of the sinks that are open.
 const OvSinkPlan& ov_output_plan(const OvWorkArea& work);
+
+// Whether the file is a source of a run that was given no name for its results. Such a run names
+// them after its last layer, but it may not replace what it reads unasked.
+bool ov_output_spares(const OvParamBlock& params, const std::string& file);
 
 int32_t ov_output_open_areas(OvWorkArea& work);
 int32_t ov_output_open_lines(OvWorkArea& work);

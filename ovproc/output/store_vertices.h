@@ -35,9 +35,6 @@ inline OvHalfSegment* ov_walk_selected(OvWorkArea& work, OvHalfSegment* half) {
   return ov_yskip_next_selected(work, half, false);
 }
 
-// Whether the same features run along two segments, in whichever direction.
-bool ov_output_same_features(const OvHalfSegment& a, const OvHalfSegment& b);
-
 // Adds what lies on both sides of these segments.
 void ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& around);
 

@@ -50,6 +50,7 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
     const TableKind& described = kTables[static_cast<int32_t>(table)];
     if (!(state.plan.*described.on)) continue;
     const std::string name = work.params->output_root + std::string(described.suffix);
+    if (ov_output_spares(*work.params, name)) return described.failure;
     FILE*& file = state.tables[static_cast<int32_t>(table)];
     file = std::fopen(name.c_str(), "w");
     if (!file) return described.failure;

@@ -39,14 +39,11 @@ bool any(const OvWorkArea&, const OvClassEntry&) {
 bool of_point_layer(const OvWorkArea& work, const OvClassEntry& owner) {
   return ov_key_is(work, owner.key, OvKind::point);
 }
-bool unflagged(const OvWorkArea&, const OvClassEntry& owner) {
-  return !ov_entry_is_flagged(owner);
-}
 
 constexpr OvVertexPoints kNodes{
     .walk = next_point, .each = OvPointFor::segment, .is_source = of_point_layer};
 constexpr OvVertexPoints kSelectedNodes{ov_walk_selected, OvPointFor::vertex, any};
-constexpr OvVertexPoints kTruePoints{next_point, OvPointFor::vertex, unflagged};
+constexpr OvVertexPoints kTruePoints{next_point, OvPointFor::vertex, of_point_layer};
 constexpr OvVertexPoints kCrossings{.walk = ov_yskip_next_node_vertex,
                                     .each = OvPointFor::vertex,
                                     .is_source = any,

@@ -29,7 +29,7 @@ int32_t prepare(OvWorkArea& work, const OverlayControlData& request, int32_t& ch
 }
 
 int32_t make_planar(OvWorkArea& work) {
-  if (const int32_t status = ov_ugrid_size(work)) return status;
+  ov_ugrid_size(work);
   return ov_crack_cluster(work, {.min_iterations = work.params->markers.extra_merge_repel ? 2 : 1,
                                  .limits_points = true,
                                  .repels = false});

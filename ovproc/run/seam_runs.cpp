@@ -24,7 +24,6 @@
 namespace {
 
 constexpr int32_t kReportEvery = 500;  // groups
-constexpr int32_t kRetryWithFinerGrid = 2;
 
 // Groups of 1 to 9 pieces, and larger ones.
 using GroupSizes = std::array<int32_t, 10>;
@@ -209,9 +208,9 @@ int32_t load_group(SeamRun& run) {
 
 int32_t make_planar(SeamRun& run) {
   const bool refines = run.track && run.kind.refines_grid;
-  if (refines) run.params.request.CrackRetryMode = kRetryWithFinerGrid;
+  if (refines) run.params.request.CrackRetryMode = OV_RETRY_ON_FINER_GRID;
   run.params.grid_refined = false;
-  if (const int32_t status = ov_ugrid_size(run.work)) return status;
+  ov_ugrid_size(run.work);
   return ov_crack_cluster(run.work, {.refines_grid = refines, .repels = false});
 }
 

@@ -115,16 +115,15 @@ void ov_structure_label_unselected(OvWorkArea& work) {
 }
 
 int32_t ov_structure_report_polygon_pairs(OvWorkArea& work) {
-  constexpr int32_t kRegister = 1, kPropagate = 3;
   const OverlayControlData& request = work.params->request;
   if (!request.NestingMap || !request.NestingLevelHook) return 0;
   int32_t unused = 0;
   for_each_segment(work, [&](const OvSegmentRecord& segment) {
     if (!segment.selected() || !segment.arc) return;
-    request.NestingLevelHook(work.params, kRegister,
+    request.NestingLevelHook(work.params, OV_NESTING_NOTE_PAIR,
                              segment.selected_left ? segment.arc->left_polygon : 0,
                              segment.selected_right ? segment.arc->right_polygon : 0, &unused);
   });
-  request.NestingLevelHook(work.params, kPropagate, 0, 0, &unused);
+  request.NestingLevelHook(work.params, OV_NESTING_PROPAGATE, 0, 0, &unused);
   return 0;
 }

@@ -41,7 +41,7 @@ constexpr int32_t kOfLinesInAreas[] = {KN_RULE_LINE_WITHIN_ONE};
 struct Mode {
   Types at_segments, at_vertices;
 };
-enum ModeNumber { kIntegration, kLineStep, kPointStep, kLinesInAreasStep };
+// By OvValidationMode.
 constexpr Mode kModes[] = {{kOfFaces, {}},
                            {kOfSegments, kOfLineVertices},
                            {{}, kOfPoints},
@@ -65,14 +65,14 @@ class Phase {
         mode_(mode),
         at_segments_(listed(kModes[mode].at_segments)),
         at_vertices_(listed(kModes[mode].at_vertices)),
-        counts_segments_(mode == kLineStep &&
+        counts_segments_(mode == OV_STEP_LINES &&
                          std::ranges::count(rule_types(), KN_RULE_LINE_WITHOUT_LOOPS)),
         pairs_(ov_tripleset_new(work)) {}
 
   int32_t run() {
-    const int32_t status = mode_ == kIntegration        ? check_faces()
-                           : mode_ == kLinesInAreasStep ? check_lines_in_areas()
-                                                        : check_elements();
+    const int32_t status = mode_ == OV_STEP_INTEGRATION      ? check_faces()
+                           : mode_ == OV_STEP_LINES_IN_AREAS ? check_lines_in_areas()
+                                                             : check_elements();
     if (status) return status;
     const int32_t written = write_pairs();
     ov_tripleset_free(work_, pairs_);
@@ -179,7 +179,7 @@ class Phase {
     return ov_output_each_vertex(work_, ov_walk_all, [&](OvVertex& vertex, OvHalves halves) {
       if (!vertex.classes) return 0;
       const int32_t status =
-          mode_ == kLineStep ? check_line_vertex(vertex, halves) : check_point(vertex, halves);
+          mode_ == OV_STEP_LINES ? check_line_vertex(vertex, halves) : check_point(vertex, halves);
       replace_by_answer(vertex.classes);
       return status;
     });
@@ -279,13 +279,13 @@ class Phase {
       const auto write = [&](int32_t code, int32_t partner) {
         status = ov_output_write_binrel(work_, code, pair->a, partner, pair->count);
       };
-      if (mode_ == kLineStep || mode_ == kPointStep) {
+      if (mode_ == OV_STEP_LINES || mode_ == OV_STEP_POINTS) {
         if (pair->kind != OV_PAIR_COMMON_ENDS || pair->count >= 2) write(pair->kind, pair->b);
       } else if (pair->b <= kMaxFeature) {
         elements = pair->count;
-        if (mode_ == kIntegration) write(kAreaInArea, pair->a);  // an area holds itself
+        if (mode_ == OV_STEP_INTEGRATION) write(kAreaInArea, pair->a);  // an area holds itself
       } else if (pair->count == elements) {
-        write(mode_ == kIntegration ? kAreaInArea : kLineInArea, pair->b);
+        write(mode_ == OV_STEP_INTEGRATION ? kAreaInArea : kLineInArea, pair->b);
       }
     }
     return status;
@@ -315,10 +315,10 @@ int32_t ov_validate_run(OvWorkArea& work) {
   if (request.RuleTypeCount == 0) return 0;
   log_banner(work);
   const bool is_step = work.params->markers.checks_elements;
-  const int32_t mode = is_step ? request.ValidationMode : kIntegration;
-  if (is_step && (mode < kLineStep || mode > kLinesInAreasStep)) return OV_VALIDATION_MODE;
+  const int32_t mode = is_step ? request.ValidationMode : OV_STEP_INTEGRATION;
+  if (is_step && (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS)) return OV_VALIDATION_MODE;
   const bool known =
-      mode == kLinesInAreasStep ||
+      mode == OV_STEP_LINES_IN_AREAS ||
       std::all_of(request.RuleType, request.RuleType + request.RuleTypeCount, is_known);
   if (!known || !request.RuleCheckHook) return OV_RULE_NOT_CHECKED;
   return Phase(work, mode).run();

@@ -419,6 +419,18 @@ TEST(BufferZones, AreMoreTheShorterTheSegments) {
     EXPECT_EQ(KN_BufferZones_Init(ratio, false, 1, angularity).count, count) << ratio;
 }
 
+TEST(BufferHoles, ASlantingSlitClosesByItsWidth) {
+  const Part slit{{10, 10}, {20, 10}, {60, 50}, {50, 50}, {10, 10}};  // 7.07 wide
+  for (const auto& [distance, closed] : {std::pair{3.4, 0}, {3.6, 1}}) {
+    std::vector<int32_t> area = write_shape({Geometry::polygon, {box(0, 0, 70, 70), slit}});
+    KN_BufferRunStats stats;
+    KN_Buffer_Count_Closing_Holes(area.data(), {distance, 0.01}, stats);
+    EXPECT_EQ(stats.scrubbed_by_width, closed);
+    EXPECT_EQ(area[KN_Shape_Read_Layout(area.data(), KN_PartStarts::marked).starts + 1] < 0,
+              closed);
+  }
+}
+
 TEST(BufferHoles, TheScrubAsksEveryVertex) {
   const std::vector<int32_t> source = write_shape({Geometry::polygon, {box(0, 0, 10, 10)}});
   std::vector<int32_t> buffer = write_shape(

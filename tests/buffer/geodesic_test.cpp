@@ -63,6 +63,10 @@ TEST(GeodesicMeasures, WeedingKeepsWhatDepartsAndTheVertexBeforeIt) {
   vertices[63].y = 0.01;
   for (const int k : {62, 63})
     EXPECT_EQ(std::ranges::count(weeded(vertices), OvCoord{vertices[k].x, vertices[k].y}), 1);
+  // The strip from 0.005 to the end passes the tip at 0.9, and the vertex behind it as well.
+  vertices.resize(6);
+  vertices.insert(vertices.end(), {{0.9, 0}, {0.1, 0}, {0.1, 0.5}, {1, 0}});
+  EXPECT_EQ(std::ranges::count(weeded(vertices), OvCoord{0.9, 0}), 1);
   EXPECT_EQ(weeded({{0, 0}, {2, 0}, {1, 0}}).size(), 3u);
   EXPECT_EQ(weeded({{0, 0}, {1, 0}, {0, 0}, {0, 0}, {0, 1}}).size(), 4u);
   EXPECT_EQ(weeded({{0, 0}, {0, 0}, {1, 0}}).size(), 3u);

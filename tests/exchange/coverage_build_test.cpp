@@ -15,7 +15,7 @@ constexpr KN_Status engine(int32_t code) {
 }
 
 TEST_F(CoverageBuild, PolygonsShareTheirArcs) {
-  add("p", kPolygons,
+  add("p", KN_CLASS_POLYGONS,
       {area_of({{{2, 0}, {0, 0}, {0, 2}, {2, 2}, {2, 0}}}), area_of({square(2, 0, 2)})});
   ASSERT_EQ(build(), KN_OK);
   StoredCoverage map = stored();
@@ -32,12 +32,12 @@ TEST_F(CoverageBuild, PolygonsShareTheirArcs) {
 }
 
 TEST_F(CoverageBuild, RegionsAreSetsOfPolygons) {
-  add("r", kRegions, {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)})});
+  add("r", KN_CLASS_AREAS, {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)})});
   // Two pieces; and one polygon, whose hole hangs on its outline by a line, with a dangle.
-  add("s", kRegions,
+  add("s", KN_CLASS_AREAS,
       {area_of({square(10, 0, 1), square(12, 0, 2)}),
        area_of({square(20, 0, 10), {{24, 4}, {26, 4}, {26, 6}, {24, 6}, {24, 4}}})});
-  add("a", kArcs, {line_of({{20, 5}, {24, 5}}), line_of({{28, 0}, {28, 2}})});
+  add("a", KN_CLASS_ARCS, {line_of({{20, 5}, {24, 5}}), line_of({{28, 0}, {28, 2}})});
   ASSERT_EQ(build(), KN_OK);
   StoredCoverage map = stored();
   EXPECT_EQ(map.table(polygon).size(), 1u + 3 + 2 + 2);
@@ -59,12 +59,12 @@ TEST_F(CoverageBuild, RoutesAreMadeOfSections) {
   };
   for (const bool among_areas : {false, true}) {
     start_anew();
-    if (among_areas) add("none", kPolygons, {});
-    add("bus", kRoutes,
+    if (among_areas) add("none", KN_CLASS_POLYGONS, {});
+    add("bus", KN_CLASS_LINES,
         {line_of({at(0, 0, 0), at(10, 0, 100)}, true),
          line_of({at(0, 20, 9), at(1, 20, 8), at(2, 20, 7), at(4, 20, 1)}, true)});
-    add("walk", kRoutes, {line_of({{0, 30}, {4, 30}, {0, 30}})});
-    add("a", kArcs, {line_of({{4, 0}, {4, 5}})});
+    add("walk", KN_CLASS_LINES, {line_of({{0, 30}, {4, 30}, {0, 30}})});
+    add("a", KN_CLASS_ARCS, {line_of({{4, 0}, {4, 5}})});
     ASSERT_EQ(build(), KN_OK);
     StoredCoverage map = stored();
     EXPECT_EQ(map.texts(section, {"ROUTELINK#", "F-MEAS", "T-MEAS"}, "bus"),
@@ -87,9 +87,9 @@ TEST_F(CoverageBuild, LongArcsAreCut) {
     ring.assign(wave.begin(), wave.begin() + points - 2);
     const auto end = ring.back();
     ring.insert(ring.end(), {{end.x, 40}, {0, 40}, wave[0]});
-    add("r", kRegions,
+    add("r", KN_CLASS_AREAS,
         {area_of({ring}), area_of({square(0, 30, 10)}), area_of({square(5, 35, 10)})});
-    add("line", kRoutes, {line_of({wave.begin(), wave.begin() + points})});
+    add("line", KN_CLASS_LINES, {line_of({wave.begin(), wave.begin() + points})});
     ASSERT_EQ(build(), KN_OK);
     StoredCoverage map = stored();
     for (const auto& [number, arc] : map.file<CoverageArc>()) EXPECT_LE(arc.points.size(), 500u);
@@ -100,11 +100,12 @@ TEST_F(CoverageBuild, LongArcsAreCut) {
 }
 
 TEST_F(CoverageBuild, LabelsLearnTheirPolygons) {
-  host->add_class("p", kPolygons).add(area_of({square(0, 0, 10)}), {{{"$ID", int64_t{1} << 40}}});
+  host->add_class("p", KN_CLASS_POLYGONS)
+      .add(area_of({square(0, 0, 10)}), {{{"$ID", int64_t{1} << 40}}});
   std::vector<Shape> labels{point_at(10, 5), point_at(20.0001, 20)};
   for (int i = 0; i < 101; ++i) labels.push_back(point_at(1 + i / 20.0, 5));
-  add("l", kLabels, labels);
-  add("n", kNodes, {point_at(5, 10), point_at(50, 50)});
+  add("l", KN_CLASS_POINTS, labels);
+  add("n", KN_CLASS_NODES, {point_at(5, 10), point_at(50, 50)});
   ASSERT_EQ(build(), KN_OK);
   StoredCoverage map = stored();
   const auto found = map.file<CoverageLabel>();
@@ -119,16 +120,16 @@ TEST_F(CoverageBuild, LabelsLearnTheirPolygons) {
 }
 
 TEST_F(CoverageBuild, PointsAndLinesNeedNoAreas) {
-  memory_host::Class& wells = host->add_class("wells", kNodes);
+  memory_host::Class& wells = host->add_class("wells", KN_CLASS_NODES);
   for (const int32_t id : {7, 8, 9})
     wells.add(point_at(id / 2, 1), {{{"$ID", id}, {"depth", id * 1.5}}});
-  add("l", kLabels, {point_at(9, 9)});
+  add("l", KN_CLASS_POINTS, {point_at(9, 9)});
   ASSERT_EQ(build("points"), KN_OK);
   EXPECT_EQ(stored("points").texts(polygon, {"ID", "DEPTH"}),
             (Texts{"7 10.5", "8 12", "9 13.5", "1 -"}));
   EXPECT_EQ(stored("points").file<CoverageLabel>().at(2).user_id, 8);
 
-  host->add_class("pipes", kArcs).add(line_of({{0, 1}, {10, 1}}), {{{"$ID", 77}}});
+  host->add_class("pipes", KN_CLASS_ARCS).add(line_of({{0, 1}, {10, 1}}), {{{"$ID", 77}}});
   ASSERT_EQ(build("arc"), KN_OK);  // whose "ARC#" is taken in the table of nodes
   StoredCoverage lines = stored("arc");
   EXPECT_EQ(lines.texts(arc, {"ID", "LENGTH"}), (Texts{"77 3", "77 1", "77 6"}));
@@ -138,7 +139,7 @@ TEST_F(CoverageBuild, PointsAndLinesNeedNoAreas) {
 }
 
 TEST_F(CoverageBuild, ClassesWithoutFeaturesGiveAnEmptyCoverage) {
-  for (const int32_t type : {kLabels, kNodes, kRoutes, kRegions}) {
+  for (const int32_t type : {KN_CLASS_POINTS, KN_CLASS_NODES, KN_CLASS_LINES, KN_CLASS_AREAS}) {
     add(std::to_string(type), type, {});
     ASSERT_EQ(build(), KN_OK) << type;
   }
@@ -150,7 +151,7 @@ TEST_F(CoverageBuild, ClassesWithoutFeaturesGiveAnEmptyCoverage) {
 TEST_F(CoverageBuild, AttributesBecomeItems) {
   constexpr int64_t kLarge = 9'007'199'254'740'993;
   const std::string odd = "a\"; drop --";
-  host->add_class("roads", kArcs)
+  host->add_class("roads", KN_CLASS_ARCS)
       .add(line_of({{0, 0}, {1, 0}}), {{{"$ID", kLarge},
                                         {"name", "one"},
                                         {"photo", std::vector<uint8_t>{1}},
@@ -178,8 +179,8 @@ TEST_F(CoverageBuild, FloatsKeepTheTopology) {
     areas.push_back(area_of({{{x, y}, {x + 1.3, y + 20 - i}, {x + 30.1, y + 3}, {x, y}}}));
     lines.push_back(line_of({{x - 5, y + i}, {x + 40, y + 9 - i}}));
   }
-  add("r", kRegions, areas);
-  add("line", kRoutes, lines);
+  add("r", KN_CLASS_AREAS, areas);
+  add("line", KN_CLASS_LINES, lines);
   ASSERT_EQ(build("map", KN_OPTION_PRECISION_SINGLE), KN_OK);
   StoredCoverage map = stored();
   for (const auto& [number, arc] : map.file<CoverageArc>())
@@ -192,7 +193,7 @@ TEST_F(CoverageBuild, FloatsKeepTheTopology) {
 TEST_F(CoverageBuild, RefusesWhatItCannotHold) {
   EXPECT_EQ(KN_Graph_Build_Coverage(nullptr, nullptr, "map", KN_OPTION_DEFAULT), engine(3));
   EXPECT_EQ(build(), engine(74));
-  add("a", kRoutes, {line_of({{0, 0}, {1, 1}})});
+  add("a", KN_CLASS_LINES, {line_of({{0, 0}, {1, 1}})});
   EXPECT_EQ(build_at(nullptr), engine(3));
   const std::string longest(124 - path("").size(), 'm');
   for (const std::string& name : Texts{"", "a.b", "a\n", "map/", longest + "m"})
@@ -202,28 +203,28 @@ TEST_F(CoverageBuild, RefusesWhatItCannotHold) {
 
   const Shape line = line_of({{0, 0}, {1, 1}});
   const std::pair<std::function<void()>, int32_t> cases[] = {
-      {[&] { add("a", kPolygons, {}), add("b", kPolygons, {}); }, 76},
-      {[&] { add("a", kArcs, {}), add("b", kArcs, {}); }, 77},
-      {[&] { add("a", kLabels, {}), add("b", kLabels, {}); }, 78},
-      {[&] { add("a", kNodes, {}), add("b", kNodes, {}); }, 79},
+      {[&] { add("a", KN_CLASS_POLYGONS, {}), add("b", KN_CLASS_POLYGONS, {}); }, 76},
+      {[&] { add("a", KN_CLASS_ARCS, {}), add("b", KN_CLASS_ARCS, {}); }, 77},
+      {[&] { add("a", KN_CLASS_POINTS, {}), add("b", KN_CLASS_POINTS, {}); }, 78},
+      {[&] { add("a", KN_CLASS_NODES, {}), add("b", KN_CLASS_NODES, {}); }, 79},
       {[&] {
-         add("a", kRoutes, {line}).add(line, {{{"name", 1}}});
+         add("a", KN_CLASS_LINES, {line}).add(line, {{{"name", 1}}});
        },
        83},
       {[&] {
-         add("a", kRoutes, {line}).add(line, {{{"name", ""}, {"more", 1}}});
+         add("a", KN_CLASS_LINES, {line}).add(line, {{{"name", ""}, {"more", 1}}});
        },
        88},
       {[&] {
-         add("a", kRoutes, {}).add(line, {{{"", 1}}});
+         add("a", KN_CLASS_LINES, {}).add(line, {{{"", 1}}});
        },
        92},
       {[&] {
-         add("a", kRoutes, {}).add(line, {memory_host::Row(12, {"same", 1})});
+         add("a", KN_CLASS_LINES, {}).add(line, {memory_host::Row(12, {"same", 1})});
        },
        92},
-      {[&] { add("a\t", kRegions, {}); }, 91},
-      {[&] { add("a", kRegions, {}), add("A", kRegions, {}); }, 91},
+      {[&] { add("a\t", KN_CLASS_AREAS, {}); }, 91},
+      {[&] { add("a", KN_CLASS_AREAS, {}), add("A", KN_CLASS_AREAS, {}); }, 91},
   };
   for (const auto& [prepare, code] : cases) {
     start_anew();
@@ -234,7 +235,7 @@ TEST_F(CoverageBuild, RefusesWhatItCannotHold) {
 }
 
 TEST_F(CoverageBuild, LeavesWhatIsNoCoverage) {
-  add("a", kArcs, {});
+  add("a", KN_CLASS_ARCS, {});
   ASSERT_EQ(build(), KN_OK);
   text_file("map/letter", "Dear");
   text_file("note", "Sir");
@@ -248,9 +249,9 @@ TEST_F(CoverageBuild, LeavesWhatIsNoCoverage) {
 class CoverageFailures : public CoverageTest {
  protected:
   CoverageFailures() {
-    add("r", kRegions, {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)})});
-    add("line", kRoutes, {line_of({{0, 0}, {5, 4}})});
-    add("l", kLabels, {point_at(0.5, 1)});
+    add("r", KN_CLASS_AREAS, {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)})});
+    add("line", KN_CLASS_LINES, {line_of({{0, 0}, {5, 4}})});
+    add("l", KN_CLASS_POINTS, {point_at(0.5, 1)});
   }
   static std::ptrdiff_t open_files() {
     return std::ranges::distance(std::filesystem::directory_iterator("/proc/self/fd"));
@@ -313,8 +314,8 @@ class CoverageLaws : public CoverageTest {
     for (std::size_t layer = 0; layer < data.layers.size(); ++layer) {
       const std::string name = session.classes[layer]->name.name;
       const int32_t type = data.layers[layer].type;
-      if (type == kRegions || type == kPolygons) {
-        const bool of_regions = type == kRegions;
+      if (type == KN_CLASS_AREAS || type == KN_CLASS_POLYGONS) {
+        const bool of_regions = type == KN_CLASS_AREAS;
         const auto polygons = map.check_lists("", slack);
         const auto shapes = of_regions ? map.check_regions(name, slack) : polygons;
         const auto rows = of_regions ? map.table(region, name) : map.table(polygon);
@@ -328,14 +329,14 @@ class CoverageLaws : public CoverageTest {
           if (!of_regions) continue;
           EXPECT_NEAR(shape_area(shape), shape_area(area), near * outline_length(area));
         }
-      } else if (type == kRoutes) {
+      } else if (type == KN_CLASS_LINES) {
         const auto rows = map.table(route, name);
         const auto lengths = map.route_lengths(name);
         EXPECT_EQ(lengths.size(), rows.size());
         if (!data.roomy) continue;
         for (const auto& [number, length] : lengths)
           EXPECT_NEAR(length, outline_length(source(data, rows[number - 1].at("NAME"))), 10 * near);
-      } else if (type == kArcs && data.roomy) {
+      } else if (type == KN_CLASS_ARCS && data.roomy) {
         const auto rows = map.table(arc);
         for (const auto& [number, found] : map.file<CoverageArc>()) {
           if (rows[number - 1].at("NAME").index() == 0) continue;
@@ -350,8 +351,9 @@ class CoverageLaws : public CoverageTest {
 
 TEST_F(CoverageLaws, RoutesFollowArcsThatWereCrackedOtherwise) {
   // A vertex that only the arcs have, and one that only the route has.
-  for (const dense::Graph& data : {dense::Random(2113).graph({kRoutes, kArcs, kNodes, kLabels}),
-                                   dense::Random(22773).graph({kRoutes, kRoutes, kRegions}, 4)}) {
+  for (const dense::Graph& data :
+       {dense::Random(2113).graph({KN_CLASS_LINES, KN_CLASS_ARCS, KN_CLASS_NODES, KN_CLASS_POINTS}),
+        dense::Random(22773).graph({KN_CLASS_LINES, KN_CLASS_LINES, KN_CLASS_AREAS}, 4)}) {
     const dense::Session session(data);
     ASSERT_EQ(
         KN_Graph_Build_Coverage(nullptr, session.graph, path("map").c_str(), KN_OPTION_DEFAULT),
@@ -362,8 +364,14 @@ TEST_F(CoverageLaws, RoutesFollowArcsThatWereCrackedOtherwise) {
 }
 
 TEST_F(CoverageLaws, HoldOnDenseData) {
-  const std::vector<int32_t> kGraphs[] = {{1, 2, 3, 4, 5, 6}, {3, 4, 6, 5}, {1, 1, 6},
-                                          {2, 3, 3},          {4, 1, 5},    {6, 5}};
+  const std::vector<int32_t> kGraphs[] = {
+      {KN_CLASS_AREAS, KN_CLASS_POLYGONS, KN_CLASS_LINES, KN_CLASS_ARCS, KN_CLASS_POINTS,
+       KN_CLASS_NODES},
+      {KN_CLASS_LINES, KN_CLASS_ARCS, KN_CLASS_NODES, KN_CLASS_POINTS},
+      {KN_CLASS_AREAS, KN_CLASS_AREAS, KN_CLASS_NODES},
+      {KN_CLASS_POLYGONS, KN_CLASS_LINES, KN_CLASS_LINES},
+      {KN_CLASS_ARCS, KN_CLASS_AREAS, KN_CLASS_POINTS},
+      {KN_CLASS_NODES, KN_CLASS_POINTS}};
   for (const uint32_t seed : dense::seeds(60)) {
     const dense::Graph data = dense::Random(seed).graph(kGraphs[seed % std::size(kGraphs)]);
     const dense::Session session(data);

@@ -11,8 +11,6 @@
 #include "tests/support/dense_data.h"
 #include "tests/support/measures.h"
 
-constexpr int32_t kRegions = 1, kPolygons = 2, kRoutes = 3, kArcs = 4, kLabels = 5, kNodes = 6;
-
 inline memory_host::Shape area_of(Parts rings) {
   return {memory_host::Geometry::polygon, std::move(rings)};
 }
@@ -165,7 +163,7 @@ class CoverageTest : public ExchangeTest {
   // A class whose features have a "name" each: its own and their number.
   memory_host::Class& add(const std::string& name, int32_t type,
                           const std::vector<memory_host::Shape>& shapes) {
-    memory_host::Class& cls = host->add_class(name, type, false, type == kRoutes);
+    memory_host::Class& cls = host->add_class(name, type, false, type == KN_CLASS_LINES);
     for (const memory_host::Shape& shape : shapes)
       cls.add(shape, {{{"name", name + std::to_string(cls.last_id + 1)}}});
     return cls;

@@ -12,17 +12,17 @@ class CoverageRuns : public CoverageTest {
   // that overlap and share a side with a third.
   void SetUp() override {
     CoverageTest::SetUp();
-    add("p", kPolygons, {area_of(holed_squares()[0]), area_of({square(10, 0, 4)})});
-    add("a", kArcs, {line_of({{0, 8}, {2, 8}})});
-    add("l", kLabels, {point_at(1, 1), point_at(11, 1), point_at(30, 30)});
+    add("p", KN_CLASS_POLYGONS, {area_of(holed_squares()[0]), area_of({square(10, 0, 4)})});
+    add("a", KN_CLASS_ARCS, {line_of({{0, 8}, {2, 8}})});
+    add("l", KN_CLASS_POINTS, {point_at(1, 1), point_at(11, 1), point_at(30, 30)});
     ASSERT_EQ(build(), KN_OK);
     start_anew();
-    add("zones", kRegions,
+    add("zones", KN_CLASS_AREAS,
         {area_of({square(0, 0, 2)}), area_of({square(1, 1, 2)}), area_of({square(3, 1, 2)})});
     ASSERT_EQ(build("town"), KN_OK);
   }
 
-  FileLayer source(const std::string& name, int32_t type = kAreaLayer) {
+  FileLayer source(const std::string& name, int32_t type = KN_LAYER_AREAS) {
     return {path(name), type};
   }
 
@@ -63,15 +63,15 @@ TEST_F(CoverageRuns, TheOutsideIsNoArea) {
     EXPECT_EQ(measures(), (Texts{"6.000", "6.000"})) << code;
     ASSERT_EQ(run({lines({{{{12, 2}, {20, 2}}}}), source("map.cov")}, code, kBoth), 0);
     EXPECT_EQ(measures(), Texts{"2.000"}) << code;
-    ASSERT_EQ(run({source("map.cov", kLineLayer), window}, code, kBoth), 0);
+    ASSERT_EQ(run({source("map.cov", KN_LAYER_LINES), window}, code, kBoth), 0);
     EXPECT_EQ(measures(), (Texts{"2.000", "2.000", "3.000"})) << code;
   }
 }
 
 TEST_F(CoverageRuns, LinesAndLabelsComeBack) {
-  ASSERT_EQ(run({source("map.cov", kLineLayer)}, OV_OP_SELECT), 0);
+  ASSERT_EQ(run({source("map.cov", KN_LAYER_LINES)}, OV_OP_SELECT), 0);
   EXPECT_EQ(shapes().size(), stored().file<CoverageArc>().size());
-  ASSERT_EQ(run({source("map.cov", kPointLayer), source("map.cov")}, OV_OP_SELECT, kBoth), 0);
+  ASSERT_EQ(run({source("map.cov", KN_LAYER_POINTS), source("map.cov")}, OV_OP_SELECT, kBoth), 0);
   ASSERT_EQ(shapes().size(), 2u);
   EXPECT_NEAR(shapes()[1][0][0].x, 11, 1e-6);
 }
@@ -95,36 +95,53 @@ TEST_F(CoverageRuns, RegionsComeBackAsRegions) {
 
 TEST_F(CoverageRuns, LabelsOfOneCoverageGoToTheFacesOfAnother) {
   start_anew();
-  memory_host::Class& points = host->add_class("points", kNodes);
+  memory_host::Class& points = host->add_class("points", KN_CLASS_NODES);
   const Parts::value_type places{{10, 2}, {12, 2.5}, {30, 3}, {5, 5}};  // the first on a boundary
   for (int32_t i = 0; i < 4; ++i)
     points.add(point_at(places[i].x, places[i].y), {{{"$ID", 70 + i}}});
   ASSERT_EQ(build("points"), KN_OK);
-  ASSERT_EQ(run_into_coverage({source("points.cov", kPointLayer), source("map.cov", kLineLayer)},
-                              OV_OP_LABEL_COVERAGE, ""),
-            0);
-  StoredCoverage out = stored("out");
-  const Texts areas = out.texts(polygon, {"AREA"});
-  Texts found;
-  for (const auto& [number, label] : out.file<CoverageLabel>()) {
-    found.push_back(std::to_string(label.user_id) + " " + areas.at(label.polygon - 1));
-    EXPECT_EQ(out.file<CoverageCentroid>().at(label.polygon).labels, std::vector{number});
+  prepare({source("points.cov", KN_LAYER_POINTS), source("map.cov", KN_LAYER_LINES)},
+          OV_OP_LABEL_COVERAGE, "")
+      .CoverageOutput = 1;
+  for (const char* name : {"out", "points"}) {  // the second in place of the labels' own
+    set_name(request.OutputRoot, path(name));
+    ASSERT_EQ(run(), 0);
+    StoredCoverage out = stored(name);
+    const Texts areas = out.texts(polygon, {"AREA"});
+    Texts found;
+    for (const auto& [number, label] : out.file<CoverageLabel>()) {
+      found.push_back(std::to_string(label.user_id) + " " + areas.at(label.polygon - 1));
+      EXPECT_EQ(out.file<CoverageCentroid>().at(label.polygon).labels, std::vector{number});
+    }
+    EXPECT_EQ(found, (Texts{"71 16", "72 -116", "73 4"})) << name;
   }
-  EXPECT_EQ(found, (Texts{"71 16", "72 -116", "73 4"}));
+}
+
+TEST_F(CoverageRuns, LinesKnowThePolygonsBesideThem) {
+  prepare({lines({{{{1, 1}, {3, 1}}}, {{{10, 1}, {10, 3}}}}), source("map.cov")}, OV_OP_SELECT,
+          kBoth);
+  request.CoverageOutput = request.PolygonParentageTable = 1;
+  ASSERT_EQ(run(), 0);
+  const Texts areas = stored().texts(polygon, {"AREA"});
+  Texts sides;
+  for (const auto& [number, arc] : stored("out").file<CoverageArc>())
+    sides.push_back(areas.at(arc.left_polygon - 1) + " " + areas.at(arc.right_polygon - 1));
+  EXPECT_EQ(sorted(sides), (Texts{"96 16", "96 96"}));
+  EXPECT_EQ(rows("out.par").size(), 2u);
 }
 
 TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
   start_anew();
-  add("a", kArcs, {line_of({{0, 5}, {10, 5}}), line_of({{0, 7}, {10, 9}})});
-  add("l", kLabels, {point_at(2, 5), point_at(12, 1), point_at(30, 20)});
+  add("a", KN_CLASS_ARCS, {line_of({{0, 5}, {10, 5}}), line_of({{0, 7}, {10, 9}})});
+  add("l", KN_CLASS_POINTS, {point_at(2, 5), point_at(12, 1), point_at(30, 20)});
   ASSERT_EQ(build("net"), KN_OK);
   const FileLayer files[][3] = {
-      {layer(ShapefileType::point, {{{{2, 5}}}, {{{12, 1}}}, {{{30, 20}}}}, kPointLayer),
+      {layer(ShapefileType::point, {{{{2, 5}}}, {{{12, 1}}}, {{{30, 20}}}}, KN_LAYER_POINTS),
        lines({{{{0, 5}, {10, 5}}}, {{{0, 7}, {10, 9}}}}),
        areas({{square(0, 0, 10)}, {square(10, 0, 4)}})},
-      {source("net.cov", kPointLayer), source("net.cov", kLineLayer), source("map.cov")}};
+      {source("net.cov", KN_LAYER_POINTS), source("net.cov", KN_LAYER_LINES), source("map.cov")}};
   const FileLayer other_points =
-      layer(ShapefileType::point, {{{{12, 1}}}, {{{3, 3}}}}, kPointLayer);
+      layer(ShapefileType::point, {{{{12, 1}}}, {{{3, 3}}}}, KN_LAYER_POINTS);
   const FileLayer other_lines = lines({{{{4, 0}, {4, 6}}}, {{{6, 3}, {6, 5}, {9, 5}}}});
   for (const auto& [points, net, parcels] : files) {
     const struct {
@@ -140,7 +157,7 @@ TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
     for (const auto& c : cases) {
       for (const OvOpCode code : {c.planar, c.non_planar}) {
         SCOPED_TRACE(c.first.source + " " + std::to_string(code));
-        const bool of_lines = c.first.type == kLineLayer;
+        const bool of_lines = c.first.type == KN_LAYER_LINES;
         prepare({c.first, c.second}, code, kBoth).NodeParentageTable = 1;
         ASSERT_EQ(run(), 0);
         std::set<std::string> xs;
@@ -160,17 +177,20 @@ TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
 TEST_F(CoverageRuns, DamageGivesAStatus) {
   EXPECT_EQ(run({source("none.cov")}), OV_COVERAGE_OPEN);
   EXPECT_EQ(run({source("town.cov.region.none")}), OV_COVERAGE_POLYGONS);
-  EXPECT_EQ(run({source("town.cov", kPointLayer)}, OV_OP_SELECT), OV_COVERAGE_LABELS);
+  EXPECT_EQ(run({source("town.cov", KN_LAYER_POINTS)}, OV_OP_SELECT), OV_COVERAGE_LABELS);
 
   change<CoverageArc>(1, [](CoverageArc& arc) { arc.to_node = 99; });
   EXPECT_EQ(run({source("map.cov")}, OV_OP_SELECT), 0);
   EXPECT_EQ(run_into_coverage({source("map.cov")}, OV_OP_COVERAGE_RINGS), OV_COVERAGE_OPEN_RING);
+  change<CoverageArc>(1, [](CoverageArc& arc) { arc.points.back().x += 1; });
+  EXPECT_EQ(run({source("map.cov")}, OV_OP_SELECT), OV_COVERAGE_OPEN_RING);
+  EXPECT_EQ(run_into_coverage({source("map.cov")}, OV_OP_SELECT), OV_COVERAGE_OPEN_RING);
   change<CoveragePolygon>(2, [](CoveragePolygon& list) { list.entries[0].arc = 99; });
   EXPECT_EQ(run({source("map.cov")}), OV_COVERAGE_ARC_READ);
   change<CoverageArc>(1, [](CoverageArc& arc) { arc.left_polygon = 67'108'864; });
   EXPECT_EQ(run_into_coverage({source("map.cov")}, OV_OP_SELECT), OV_TOO_MANY_SEGMENTS);
   change<CoverageArc>(1, [](CoverageArc& arc) { arc.points[1].x = NAN; });
-  EXPECT_EQ(run({source("map.cov", kLineLayer)}), OV_X_OUT_OF_RANGE);
+  EXPECT_EQ(run({source("map.cov", KN_LAYER_LINES)}), OV_X_OUT_OF_RANGE);
   EXPECT_FALSE(exists("v1.2/out"));
 }
 

@@ -107,7 +107,7 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
   // Dangles of 2 and 5, and a bridge to an island.
   const Parts fence{
       square(0, 0, 10), {{0, 1}, {2, 1}}, {{0, 9}, {5, 9}}, {{0, 5}, {4, 5}}, square(4, 4, 2)};
-  prepare_layers({layer(ShapefileType::polyline, {fence}, kAreaLayer)},
+  prepare_layers({layer(ShapefileType::polyline, {fence}, KN_LAYER_AREAS)},
                  {KN_OUTPUT_POLY, KN_OUTPUT_NODE, KN_OUTPUT_ARC}, OV_OP_POLYGONIZE);
   for (const auto& [distance, length] : {std::pair{-1, "59"}, {3, "57"}, {9, "52"}}) {
     request.DangleDistance = distance;
@@ -128,7 +128,7 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
   request.FeatureType[0] = KN_OUTPUT_POLY;
   EXPECT_EQ(run(), OV_OUTPUT_TYPE);
 
-  prepare_layers({layer(ShapefileType::point, {{{{0, 0}}}, {{{4, 2}}}}, kPointLayer)},
+  prepare_layers({layer(ShapefileType::point, {{{{0, 0}}}, {{{4, 2}}}}, KN_LAYER_POINTS)},
                  {KN_OUTPUT_POINT, KN_OUTPUT_POLY}, OV_OP_INTEGRATE);
   ASSERT_EQ(run(), 0) << printed;
   EXPECT_EQ(server.query(R"(SELECT "Fid", ST_AsText("Point", 6) FROM d_g_topo_c)"),
@@ -136,7 +136,7 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
 
   // Whatever the tolerance makes of dense data is valid.
   for (const uint32_t seed : dense::seeds(10)) {
-    const dense::Graph data = dense::Random(seed).graph({1}, 12);
+    const dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, 12);
     std::vector<Parts> all{{square(0, 0, 1)}};
     for (const dense::Shape& shape : data.layers[0].shapes) all.push_back(shape.parts);
     prepare_layers({areas(all)}, {KN_OUTPUT_POLY}, OV_OP_OVERLAY,

@@ -45,10 +45,10 @@ class ExchangeTest : public ScratchUser {
   }
 
   FileLayer areas(const std::vector<Parts>& shapes) {
-    return layer(ShapefileType::polygon, shapes, kAreaLayer);
+    return layer(ShapefileType::polygon, shapes, KN_LAYER_AREAS);
   }
   FileLayer lines(const std::vector<Parts>& shapes) {
-    return layer(ShapefileType::polyline, shapes, kLineLayer);
+    return layer(ShapefileType::polyline, shapes, KN_LAYER_LINES);
   }
   FileLayer layer(ShapefileType type, const std::vector<Parts>& shapes, int32_t layer_type) {
     return {write_shapefile(path("in" + std::to_string(++files_)), type, shapes), layer_type};
@@ -72,8 +72,7 @@ class ExchangeTest : public ScratchUser {
     std::vector<Parts> found(file.records());
     for (int32_t record = 0; record < file.records(); ++record) {
       ShapefileShape shape;
-      KN_Mbr box;
-      EXPECT_TRUE(file.read(record, shape, box));
+      EXPECT_TRUE(file.read(record, shape));
       for (int32_t i = 0; i < shape.points(); ++i) {
         if (i == 0 || std::ranges::count(shape.part_starts, i)) found[record].emplace_back();
         found[record].back().push_back({shape.x[i], shape.y[i]});

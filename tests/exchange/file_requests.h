@@ -11,8 +11,6 @@
 
 using Parts = std::vector<std::vector<memory_host::Vertex>>;
 
-constexpr int32_t kPointLayer = 1, kLineLayer = 2, kAreaLayer = 3;
-
 // Answers the name of the source. A shape without parts is a null shape.
 inline std::string write_shapefile(const std::string& name, ShapefileType type,
                                    const std::vector<Parts>& shapes) {
@@ -41,7 +39,7 @@ inline void set_name(char (&field)[KN_NAME_SIZE], const std::string& text) {
 
 struct FileLayer {
   std::string source;
-  int32_t type = kAreaLayer;
+  int32_t type = KN_LAYER_AREAS;
 };
 
 inline OverlayControlData file_request(const std::vector<FileLayer>& layers, OvOpCode code,

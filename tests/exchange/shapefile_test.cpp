@@ -67,7 +67,8 @@ TEST_F(Shapefiles, LinesKeepTheirDirectionAndSources) {
 TEST_F(Shapefiles, PointsOfEveryType) {
   const FileLayer zones = areas({{square(-10, -10, 20)}});
   for (const ShapefileType type : {ShapefileType::point, kPointZ, kPointM}) {
-    const FileLayer points = layer(type, {{{{0, 0}}}, {{{20, 0}}}, {}, {{{2, 3}}}}, kPointLayer);
+    const FileLayer points =
+        layer(type, {{{{0, 0}}}, {{{20, 0}}}, {}, {{{2, 3}}}}, KN_LAYER_POINTS);
     prepare({points, zones}, OV_OP_SELECT, kBoth);
     request.PolygonParentageTable = request.NodeParentageTable = 1;
     ASSERT_EQ(run(), 0);
@@ -77,7 +78,8 @@ TEST_F(Shapefiles, PointsOfEveryType) {
     EXPECT_EQ(ShapefileReader(points.source.substr(0, points.source.rfind('.'))).extent().xmin, 0);
   }
   for (const ShapefileType type : {ShapefileType::multipoint, kMultipointZ, kMultipointM}) {
-    const FileLayer points = layer(type, {{{{1, 1}, {20, 0}, {2, 2}}}, {{{3, 3}}}}, kPointLayer);
+    const FileLayer points =
+        layer(type, {{{{1, 1}, {20, 0}, {2, 2}}}, {{{3, 3}}}}, KN_LAYER_POINTS);
     ASSERT_EQ(run({points, zones}, OV_OP_SELECT, kBoth), 0);
     EXPECT_EQ(attributes(), (Texts{"1", "1", "2"}));
     request.PointShapeOutput = request.MultipointShapeOutput = 1;
@@ -88,7 +90,7 @@ TEST_F(Shapefiles, PointsOfEveryType) {
 }
 
 TEST_F(Shapefiles, PointsThatAreStillNeededAreNotReplaced) {
-  const FileLayer points = layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, kPointLayer);
+  const FileLayer points = layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, KN_LAYER_POINTS);
   prepare({points, areas({{square(0, 0, 10)}})}, OV_OP_SELECT, kBoth);
   set_name(request.OutputRoot, path("./in1"));
   EXPECT_EQ(run(), OV_SHAPEFILE_OPEN);
@@ -101,7 +103,7 @@ TEST_F(Shapefiles, PointsThatAreStillNeededAreNotReplaced) {
 
 TEST_F(Shapefiles, EachKindOfResultHasItsFile) {
   const FileLayer parcels = areas({{square(0, 0, 10)}}), roads = lines({{{{-5, 5}, {15, 5}}}});
-  const FileLayer wells = layer(ShapefileType::point, {{{{2, 2}}}, {{{12, 5}}}}, kPointLayer);
+  const FileLayer wells = layer(ShapefileType::point, {{{{2, 2}}}, {{{12, 5}}}}, KN_LAYER_POINTS);
   ASSERT_EQ(run({parcels, roads, wells}, OV_OP_INTEGRATE, "{SEL 1; SEL 2; OR; SEL 3; OR}"), 0);
   EXPECT_EQ(measures("out_a"), Texts{"100.000"});
   EXPECT_EQ(measures("out_l"), Texts{"20.000"});
@@ -115,14 +117,15 @@ TEST_F(Shapefiles, EachKindOfResultHasItsFile) {
 
 TEST_F(Shapefiles, AreasComeFromPolygonsOrFromLinesThatEncloseThem) {
   const Parts fence{square(0, 0, 10), {{4, -1}, {4, 11}}};
-  const FileLayer fences = layer(ShapefileType::polyline, {fence}, kAreaLayer);
-  for (const int32_t type : {kAreaLayer, kLineLayer}) {
+  const FileLayer fences = layer(ShapefileType::polyline, {fence}, KN_LAYER_AREAS);
+  for (const int32_t type : {KN_LAYER_AREAS, KN_LAYER_LINES}) {
     ASSERT_EQ(run({{fences.source, type}}, OV_OP_POLYGONIZE), 0);
     EXPECT_EQ(measures(), (Texts{"40.000", "60.000"})) << type;
   }
   EXPECT_EQ(run({fences}), OV_SOURCE_TEXT);
-  EXPECT_EQ(run({layer(ShapefileType::polygon_z, {{square(0, 0, 1)}}, kAreaLayer)}), 0);
-  EXPECT_EQ(run({layer(ShapefileType{25}, {{square(0, 0, 1)}}, kAreaLayer)}), OV_SHAPEFILE_TYPE);
+  EXPECT_EQ(run({layer(ShapefileType::polygon_z, {{square(0, 0, 1)}}, KN_LAYER_AREAS)}), 0);
+  EXPECT_EQ(run({layer(ShapefileType{25}, {{square(0, 0, 1)}}, KN_LAYER_AREAS)}),
+            OV_SHAPEFILE_TYPE);
   EXPECT_EQ(run({{path("missing.shp")}}), OV_SHAPEFILE_OPEN);
 }
 
@@ -188,8 +191,12 @@ TEST_F(Shapefiles, FalseClaimsAreRefused) {
       {".shp", 200, "", OV_SHAPEFILE_READ},
       {".shx", 104, "", OV_SHAPEFILE_OPEN},
       {".shx", 24, "\x01", OV_SHAPEFILE_OPEN},              // two million records
+      {".shx", 27, "\x36", OV_SHAPEFILE_OPEN},              // one record of two
+      {".shx", 111, "\x22", OV_SHAPEFILE_READ},             // the second lies in the header
       {".shx", 42, "\xff\xff", OV_SHAPEFILE_OPEN},          // the extent is no number
       {".shp", kRecordAt, "\x06", OV_SHAPEFILE_READ},       // the type
+      {".shp", kRecordAt, "\x01", OV_SHAPEFILE_READ},       // a point among polygons
+      {".shp", kRecordAt + 40, "\x09", OV_SHAPEFILE_READ},  // the hole is not closed
       {".shp", kRecordAt + 43, "\x02", OV_SHAPEFILE_READ},  // 33 million points
       {".shp", kRecordAt + 44, "\x07", OV_SHAPEFILE_READ},  // part starts 7, 5
       {".shp", kRecordAt + 48, "\x0a", OV_SHAPEFILE_READ},  // 0, 10 of 10 points
@@ -205,11 +212,56 @@ TEST_F(Shapefiles, FalseClaimsAreRefused) {
   }
 }
 
+TEST_F(Shapefiles, RingsCloseWithinTheTolerance) {
+  Parts open{square(0, 0, 10)};
+  open[0].back().x = 0.01;
+  prepare({areas({open, {square(20, 0, 1)}})}).Tolerance = 0.001;
+  EXPECT_EQ(run(), OV_SHAPEFILE_READ);
+  request.Tolerance = 0.01;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(shapes().size(), 2u);
+}
+
+TEST_F(Shapefiles, FalseExtentsLoseNoFeatures) {
+  constexpr std::size_t kEastAt = 52;
+  prepare({areas(holed_squares()), areas({{square(-50, 0, 100)}})}, OV_OP_OVERLAY, kBoth);
+  const auto claim = [&](double east) {
+    const auto* bytes = reinterpret_cast<const char*>(&east);
+    text_file("in1.shx", contents("in1.shx").replace(kEastAt, sizeof east, bytes, sizeof east));
+    return run();
+  };
+  for (const double east : {1e12, 10.0}) {
+    ASSERT_EQ(claim(east), 0);
+    EXPECT_EQ(measures(), (Texts{"94.000", "96.000"})) << east;
+  }
+  request.PreOverlay = 1;
+  EXPECT_EQ(claim(10), OV_SHAPEFILE_READ);
+}
+
+TEST_F(Shapefiles, ResultsWithoutANameReplaceNoSource) {
+  const FileLayer parcels = areas(holed_squares()), roads = lines({{{{-5, 1}, {15, 1}}}});
+  const std::string before = contents("in2.shp") + contents("in2.dbf");
+  prepare({parcels, roads}, OV_OP_OVERLAY, kBoth).OutputRoot[0] = 0;
+  EXPECT_EQ(run(), OV_SHAPEFILE_OPEN);
+  EXPECT_EQ(contents("in2.shp") + contents("in2.dbf"), before);
+
+  prepare({parcels, roads}, OV_OP_INTEGRATE, kEither).OutputRoot[0] = 0;
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(measures("in2_l"), Texts{"20.000"});
+
+  prepare({parcels}).OutputRoot[0] = 0;
+  request.ChainSidesTable = 1;
+  ASSERT_EQ(run(), 0);
+  text_file("in1.bnd", "-1000000000 1000000000 -1000000000 1000000000");
+  set_name(request.InputFile[0], path("in1.cx"));
+  EXPECT_EQ(run(), OV_TABLE_CX);
+}
+
 TEST_F(Shapefiles, GarbledFilesGiveAStatusOrAResult) {
   const FileLayer zones = areas({{square(5, 5, 20)}});
-  const std::pair<ShapefileType, int32_t> kinds[] = {{ShapefileType::polygon, kAreaLayer},
-                                                     {ShapefileType::polyline, kLineLayer},
-                                                     {kMultipointZ, kPointLayer}};
+  const std::pair<ShapefileType, int32_t> kinds[] = {{ShapefileType::polygon, KN_LAYER_AREAS},
+                                                     {ShapefileType::polyline, KN_LAYER_LINES},
+                                                     {kMultipointZ, KN_LAYER_POINTS}};
   for (const uint32_t seed : dense::seeds(300)) {
     std::mt19937 random(seed);
     const auto& [type, layer_type] = kinds[seed % 3];
@@ -220,7 +272,7 @@ TEST_F(Shapefiles, GarbledFilesGiveAStatusOrAResult) {
       bytes[random() % bytes.size()] = static_cast<char>(random() % 2 ? random() : random() % 8);
     if (random() % 8 == 0) bytes.resize(random() % bytes.size());
     text_file(name, bytes);
-    const OvOpCode code = seed % 2 && layer_type != kPointLayer ? OV_OP_OVERLAY : OV_OP_SELECT;
+    const OvOpCode code = seed % 2 && layer_type != KN_LAYER_POINTS ? OV_OP_OVERLAY : OV_OP_SELECT;
     if (run({{path("bad.shp"), layer_type}, zones}, code, kEither) == 0) shapes();
   }
 }
@@ -231,11 +283,11 @@ TEST_F(Shapefiles, GarbledFilesGiveAStatusOrAResult) {
 double measure(const Parts& parts, int32_t layer_type) {
   double sum = 0;
   for (const auto& part : parts) {
-    if (layer_type == kPointLayer) sum += static_cast<double>(part.size());
+    if (layer_type == KN_LAYER_POINTS) sum += static_cast<double>(part.size());
     for (std::size_t i = 1; i < part.size(); ++i) {
       const Vertex &a = part[i - 1], &b = part[i];
-      if (layer_type == kLineLayer) sum += std::hypot(b.x - a.x, b.y - a.y);
-      if (layer_type == kAreaLayer) sum += (b.x * a.y - a.x * b.y) / 2;
+      if (layer_type == KN_LAYER_LINES) sum += std::hypot(b.x - a.x, b.y - a.y);
+      if (layer_type == KN_LAYER_AREAS) sum += (b.x * a.y - a.x * b.y) / 2;
     }
   }
   return sum;
@@ -244,19 +296,21 @@ double measure(const Parts& parts, int32_t layer_type) {
 // Triangles, bent lines or pairs of points, anywhere.
 dense::Layer random_layer(std::mt19937& random, int32_t layer_type) {
   using enum memory_host::Geometry;
-  dense::Layer layer{layer_type == kAreaLayer ? 1 : layer_type == kLineLayer ? 3 : 5};
+  dense::Layer layer{layer_type == KN_LAYER_AREAS   ? KN_CLASS_AREAS
+                     : layer_type == KN_LAYER_LINES ? KN_CLASS_LINES
+                                                    : KN_CLASS_POINTS};
   const auto anywhere = [&] {
     return Vertex{1 + random() % 9800 / 100.0, 1 + random() % 9800 / 100.0};
   };
   for (int i = 0; i < 4; ++i) {
     Parts parts{{anywhere(), anywhere(), anywhere()}};
-    if (layer_type == kAreaLayer) {
+    if (layer_type == KN_LAYER_AREAS) {
       parts[0].push_back(parts[0][0]);
-      if (measure(parts, kAreaLayer) < 0) std::ranges::reverse(parts[0]);
+      if (measure(parts, KN_LAYER_AREAS) < 0) std::ranges::reverse(parts[0]);
     }
-    layer.shapes.push_back({layer_type == kAreaLayer   ? polygon
-                            : layer_type == kLineLayer ? polyline
-                                                       : multipoint,
+    layer.shapes.push_back({layer_type == KN_LAYER_AREAS   ? polygon
+                            : layer_type == KN_LAYER_LINES ? polyline
+                                                           : multipoint,
                             parts});
   }
   return layer;
@@ -266,15 +320,15 @@ TEST_F(Shapefiles, GiveWhatAHostGets) {
   for (const uint32_t seed : dense::seeds(60)) {
     std::mt19937 random(seed);
     const int32_t type = 1 + seed % 3;
-    dense::Graph data{{random_layer(random, type), random_layer(random, kAreaLayer)}, 1e-5};
+    dense::Graph data{{random_layer(random, type), random_layer(random, KN_LAYER_AREAS)}, 1e-5};
     data.layers.push_back({data.layers[0].type});
     dense::Session session(data);
     KN_Class *first = session.open(0), *second = session.open(1), *output = session.open(2);
     constexpr KN_OPTION kUsual = KN_OPTION_DEFAULT, kCut = KN_OPTION_INTERSECTION;
     ASSERT_EQ(
-        type == kAreaLayer ? KN_Areas_Overlay_With_Areas(nullptr, first, second, output, kCut,
-                                                         kUsual, kUsual, kUsual)
-        : type == kLineLayer
+        type == KN_LAYER_AREAS ? KN_Areas_Overlay_With_Areas(nullptr, first, second, output, kCut,
+                                                             kUsual, kUsual, kUsual)
+        : type == KN_LAYER_LINES
             ? KN_Lines_Overlay_With_Areas(nullptr, first, second, output, kCut, kUsual, kUsual)
             : KN_Points_Overlay_With_Areas(nullptr, first, second, output, kCut, kUsual, kUsual),
         KN_OK);
@@ -284,9 +338,9 @@ TEST_F(Shapefiles, GiveWhatAHostGets) {
       std::vector<Parts> all;
       for (const dense::Shape& shape : data.layers[k].shapes) all.push_back(shape.parts);
       const auto file_type = static_cast<ShapefileType>(data.layers[k].shapes[0].geometry);
-      layers.push_back(layer(file_type, all, k ? kAreaLayer : type));
+      layers.push_back(layer(file_type, all, k ? KN_LAYER_AREAS : type));
     }
-    prepare(layers, type != kPointLayer && seed % 2 ? OV_OP_OVERLAY : OV_OP_SELECT, kBoth);
+    prepare(layers, type != KN_LAYER_POINTS && seed % 2 ? OV_OP_OVERLAY : OV_OP_SELECT, kBoth);
     request.Tolerance = data.tolerance;
     request.PolygonParentageTable = request.ChainParentageTable = request.NodeParentageTable = 1;
     ASSERT_EQ(run(), 0) << data;
@@ -297,15 +351,15 @@ TEST_F(Shapefiles, GiveWhatAHostGets) {
       for (const dense::Shape* source : session.sources(feature))
         shares[source] += measure(memory_host::read_shape(feature.shape.data()).parts, type);
     const std::vector<Parts> results = shapes();
-    for (const std::string& row : rows(type == kAreaLayer   ? "out.par"
-                                       : type == kLineLayer ? "out.lpr"
-                                                            : "out.npr")) {
+    for (const std::string& row : rows(type == KN_LAYER_AREAS   ? "out.par"
+                                       : type == KN_LAYER_LINES ? "out.lpr"
+                                                                : "out.npr")) {
       int32_t id, k, source;
       std::istringstream(row) >> id >> k >> source;
       shares[&data.layers[k - 1].shapes.at(std::abs(source) - 1)] -=
-          type == kPointLayer ? 1 : measure(results.at(id - 1), type);
+          type == KN_LAYER_POINTS ? 1 : measure(results.at(id - 1), type);
     }
-    for (int32_t k = 0; k < (type == kAreaLayer ? 2 : 1); ++k)
+    for (int32_t k = 0; k < (type == KN_LAYER_AREAS ? 2 : 1); ++k)
       for (const dense::Shape& source : data.layers[k].shapes)
         ASSERT_NEAR(shares[&source], 0, 0.01) << seed << data;
   }

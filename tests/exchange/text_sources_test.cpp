@@ -53,6 +53,16 @@ TEST_F(TextTables, CoordinatesHave64Bits) {
   EXPECT_EQ(ShapefileReader(path("out")).extent().xmin, 5e9);
 }
 
+TEST_F(TextTables, PolygonsMustBeClosed) {
+  // The chains of polygon 2 run against each other, and miss by a grid unit.
+  const std::string chains = "1 1 2 0 0\n1 1 2 0 100\n1 1 2 100 100\n2 2 1 1 0\n2 2 1 100 0\n";
+  const std::string ring = "2 1 1 1 0 0\n2 1 1 1 0 100\n2 1 1 1 100 100\n";
+  EXPECT_EQ(run({table("t.cx", chains)}, OV_OP_SELECT), OV_TEXT_OPEN);
+  EXPECT_EQ(run({table("t.px", ring)}, OV_OP_SELECT), OV_TEXT_OPEN);
+  ASSERT_EQ(run({table("t.cx", chains + "2 2 1 100 100")}, OV_OP_SELECT), 0);
+  EXPECT_EQ(shapes().size(), 1u);
+}
+
 TEST_F(TextTables, RefuseBadRows) {
   const struct {
     const char *name, *text;

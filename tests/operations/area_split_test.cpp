@@ -20,10 +20,10 @@ class AreaSplitTest : public OperationTest {
     output = open_class(pieces);
   }
 
-  Class& cuts = host.add_class("cuts", 3);
-  Class& parcels = host.add_class("parcels", 2);
-  Class& names = host.add_class("names", 5);
-  Class& pieces = host.add_class("pieces", 3);
+  Class& cuts = host.add_class("cuts", KN_CLASS_LINES);
+  Class& parcels = host.add_class("parcels", KN_CLASS_POLYGONS);
+  Class& names = host.add_class("names", KN_CLASS_POINTS);
+  Class& pieces = host.add_class("pieces", KN_CLASS_LINES);
   KN_Class *areas = nullptr, *lines = nullptr, *labels = nullptr, *output = nullptr;
 };
 
@@ -191,7 +191,7 @@ TEST_F(AreaSplitTest, SplitsParcelsAsThePolygonSplitDoes) {
 TEST(AreaSplitLaws, SplittingLosesNothing) {
   for (const uint32_t seed : dense::seeds(40)) {
     for (const auto split : {KN_Areas_Split_With_Lines, KN_Areas_Split_And_Auto_Complete}) {
-      const dense::Graph data = dense::Random(seed).graph({1, 3});
+      const dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS, KN_CLASS_LINES});
       if (data.layers[1].shapes.empty()) continue;
       dense::Session session(data);
       ASSERT_EQ(split(nullptr, session.open(0), session.open(1)), KN_OK) << seed << data;
@@ -214,10 +214,11 @@ TEST(AreaSplitLaws, SplittingLosesNothing) {
 
 TEST(AreaSplitLaws, EveryLabelThatStaysLiesInAPolygon) {
   for (const uint32_t seed : dense::seeds(100)) {
-    dense::Graph data = dense::Random(seed).graph({2, 3, 5});
+    dense::Graph data =
+        dense::Random(seed).graph({KN_CLASS_POLYGONS, KN_CLASS_LINES, KN_CLASS_POINTS});
     if (data.layers[1].shapes.empty()) continue;
     for (dense::Shape& label : data.layers[2].shapes) label.parts[0].resize(1);
-    data.layers.push_back({3});
+    data.layers.push_back({KN_CLASS_LINES});
     dense::Session session(data);
     ASSERT_EQ(
         KN_Labeled_Polygons_Split_With_Lines(nullptr, session.open(0), session.open(1),

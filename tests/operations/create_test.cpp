@@ -28,9 +28,9 @@ class CreateTest : public OperationTest {
     open();
   }
 
-  Class& names = host.add_class("names", 5);
-  Class& borders = host.add_class("borders", 3);
-  Class& parcels = host.add_class("parcels", 1);
+  Class& names = host.add_class("names", KN_CLASS_POINTS);
+  Class& borders = host.add_class("borders", KN_CLASS_LINES);
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
   std::tuple<Class, Class, Class> kept;
   KN_Class *areas = nullptr, *lines = nullptr, *labels = nullptr;
 };
@@ -221,7 +221,7 @@ TEST_F(CreateTest, ParcelsComeBackFromTheirLinesAndLabels) {
 
 TEST(CreateLaws, ReplacedOverlapsCoverEachPlaceOnceWithTheRowsOfAll) {
   for (const uint32_t seed : dense::seeds(100)) {
-    const dense::Graph data = dense::Random(seed).graph({1}, 4);
+    const dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, 4);
     dense::Session session(data);
     ASSERT_EQ(KN_Areas_Create_From_Areas(nullptr, session.open(0), kOverlaps, kReplace), KN_OK)
         << seed << data;

@@ -130,7 +130,7 @@ std::string check_integration(const dense::Graph& data, Integrate&& integrate) {
 dense::Graph any_classes(uint32_t seed) {
   dense::Random random(seed);
   std::vector<int32_t> types(random.between(1, 4));
-  for (int32_t& type : types) type = random.between(1, 6);
+  for (int32_t& type : types) type = random.between(KN_CLASS_AREAS, KN_CLASS_NODES);
   return random.graph(types);
 }
 
@@ -231,7 +231,7 @@ std::string check_dissolved(const dense::Graph& data, const Results& results) {
 
 std::string check_overlay(const dense::Graph& data, const Overlay& how) {
   dense::Session session(data);
-  const bool of_areas = data.layers[0].type == 1;
+  const bool of_areas = data.layers[0].type == KN_CLASS_AREAS;
   KN_Class *input = session.open(0), *overlay = session.open(1), *output = session.open(2);
   const KN_Status status =
       of_areas ? KN_Areas_Overlay_With_Areas(nullptr, input, overlay, output, how.type.option,
@@ -248,21 +248,21 @@ std::string check_overlay(const dense::Graph& data, const Overlay& how) {
 }
 
 dense::Graph overlay_classes(uint32_t seed, int32_t input_type) {
-  dense::Graph data = dense::Random(seed).graph({input_type, 1}, 4);
+  dense::Graph data = dense::Random(seed).graph({input_type, KN_CLASS_AREAS}, 4);
   data.layers.push_back({input_type});
   return data;
 }
 
 TEST_F(Dense, OverlaysOfAreasKeepWhatTheirTypeSelects) {
   for (const uint32_t seed : dense::seeds(1000)) {
-    const dense::Graph data = overlay_classes(seed, 1);
+    const dense::Graph data = overlay_classes(seed, KN_CLASS_AREAS);
     EXPECT_EQ(check_overlay(data, overlay_for(seed, true)), "") << "seed " << seed << data;
   }
 }
 
 TEST_F(Dense, OverlaysOfLinesKeepWhatTheirTypeSelects) {
   for (const uint32_t seed : dense::seeds(1000)) {
-    const dense::Graph data = overlay_classes(seed, 3);
+    const dense::Graph data = overlay_classes(seed, KN_CLASS_LINES);
     EXPECT_EQ(check_overlay(data, overlay_for(seed, false)), "") << "seed " << seed << data;
   }
 }

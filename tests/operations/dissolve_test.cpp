@@ -28,9 +28,9 @@ class DissolveTest : public OperationTest {
     });
   }
 
-  Class& fields = host.add_class("fields", 1);
-  Class& results = host.add_class("results", 1);
-  Class& roads = host.add_class("roads", 3);
+  Class& fields = host.add_class("fields", KN_CLASS_AREAS);
+  Class& results = host.add_class("results", KN_CLASS_AREAS);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
 };
 
 TEST_F(DissolveTest, MakesOneFeatureWithTheRowsOfAll) {
@@ -83,8 +83,8 @@ TEST_F(DissolveTest, FromCacheToCache) {
 
 TEST(DissolveLaws, EverySourceThatDoesNotCollapseIsCoveredAndNamed) {
   for (const uint32_t seed : dense::seeds(250)) {
-    dense::Graph data = dense::Random(seed).graph({1}, 5);
-    data.layers.push_back({1});
+    dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, 5);
+    data.layers.push_back({KN_CLASS_AREAS});
     dense::Session session(data);
     SCOPED_TRACE(testing::Message() << "seed " << seed << ' ' << data);
     ASSERT_EQ(KN_Areas_Dissolve_Into_Feature(nullptr, session.open(0), session.open(1)), KN_OK);

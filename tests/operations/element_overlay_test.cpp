@@ -62,13 +62,13 @@ class ElementOverlayTest : public OperationTest {
                                                       kIntersection, planarity, parts));
   }
 
-  Class& wells = host.add_class("wells", 5);
-  Class& towns = host.add_class("towns", 6);
-  Class& roads = host.add_class("roads", 3);
-  Class& rails = host.add_class("rails", 4);
-  Class& fields = host.add_class("fields", 1);
-  Class& lines = host.add_class("lines", 3);
-  Class& points = host.add_class("points", 5);
+  Class& wells = host.add_class("wells", KN_CLASS_POINTS);
+  Class& towns = host.add_class("towns", KN_CLASS_NODES);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& rails = host.add_class("rails", KN_CLASS_ARCS);
+  Class& fields = host.add_class("fields", KN_CLASS_AREAS);
+  Class& lines = host.add_class("lines", KN_CLASS_LINES);
+  Class& points = host.add_class("points", KN_CLASS_POINTS);
 };
 
 TEST_F(ElementOverlayTest, LinesWithLines) {
@@ -263,8 +263,6 @@ TEST_F(ElementOverlayTest, RefusesWrongArgumentsAndClosesBothInputs) {
 
 // ---- Laws
 
-constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;  // types of classes
-
 Shape shape_of(const Feature& feature) {
   return memory_host::read_shape(feature.shape.data());
 }
@@ -291,15 +289,16 @@ Drawings take_pieces(Class& cls) {
 dense::Graph roomy_points_and(int32_t type, uint32_t seed) {
   std::mt19937 random(seed);
   const auto node = [&] { return Vertex{10.0 + random() % 6, 10.0 + random() % 6}; };
-  dense::Graph data{{{kPoints}, {type}, {kPoints}}};
+  dense::Graph data{{{KN_CLASS_POINTS}, {type}, {KN_CLASS_POINTS}}};
   for (int i = 0; i < 12; ++i) data.layers[0].shapes.push_back({Geometry::point, {{node()}}});
   while (data.layers[1].shapes.size() < 3) {
     Vertex a = node(), b = node(), c = node();
     if (ring_area({a, b, c}) == 0) continue;
     if (ring_area({a, b, c}) < 0) std::swap(a, b);
-    data.layers[1].shapes.push_back(type == kAreas   ? Shape{Geometry::polygon, {{a, b, c, a}}}
-                                    : type == kLines ? Shape{Geometry::polyline, {{a, b, c}}}
-                                                     : Shape{Geometry::multipoint, {{a, b, c}}});
+    data.layers[1].shapes.push_back(
+        type == KN_CLASS_AREAS   ? Shape{Geometry::polygon, {{a, b, c, a}}}
+        : type == KN_CLASS_LINES ? Shape{Geometry::polyline, {{a, b, c}}}
+                                 : Shape{Geometry::multipoint, {{a, b, c}}});
   }
   return data;
 }
@@ -332,14 +331,15 @@ Drawings expected_points(const dense::Graph& data, KN_OPTION type, KN_OPTION pla
 }
 
 TEST(ElementOverlayLaws, PointsHaveTheRowsThatATestOfAllPairsGives) {
-  const std::pair<int32_t, PointOverlay> pairings[] = {{kAreas, KN_Points_Overlay_With_Areas},
-                                                       {kLines, KN_Points_Overlay_With_Lines},
-                                                       {kPoints, KN_Points_Overlay_With_Points}};
+  const std::pair<int32_t, PointOverlay> pairings[] = {
+      {KN_CLASS_AREAS, KN_Points_Overlay_With_Areas},
+      {KN_CLASS_LINES, KN_Points_Overlay_With_Lines},
+      {KN_CLASS_POINTS, KN_Points_Overlay_With_Points}};
   for (const uint32_t seed : dense::seeds(90)) {
     const auto [overlay_type, overlay] = pairings[seed % 3];
     const dense::Graph data = roomy_points_and(overlay_type, seed);
     dense::Session session(data);
-    const KN_OPTION planarity = seed % 2 || overlay_type == kPoints ? kPlanar : kNonPlanar;
+    const KN_OPTION planarity = seed % 2 || overlay_type == KN_CLASS_POINTS ? kPlanar : kNonPlanar;
     for (const KN_OPTION type : {kIntersection, kErase, kIdentity, kClip}) {
       for (const KN_OPTION parts : {kSingle, kMulti}) {
         ASSERT_EQ(overlay(nullptr, session.open(0), session.open(1), session.open(2), type,
@@ -354,8 +354,8 @@ TEST(ElementOverlayLaws, PointsHaveTheRowsThatATestOfAllPairsGives) {
 
 TEST(ElementOverlayLaws, LengthsAddUpAndPartsOnlyGroupThePieces) {
   for (const uint32_t seed : dense::seeds(60)) {
-    dense::Graph data = dense::Random(seed).graph({kLines, kLines});
-    data.layers.insert(data.layers.end(), {{kLines}, {kPoints}});
+    dense::Graph data = dense::Random(seed).graph({KN_CLASS_LINES, KN_CLASS_LINES});
+    data.layers.insert(data.layers.end(), {{KN_CLASS_LINES}, {KN_CLASS_POINTS}});
     dense::Session session(data);
     Class &lines = *session.classes[2], &points = *session.classes[3];
     SCOPED_TRACE(testing::Message() << "seed " << seed << ' ' << data);
@@ -394,7 +394,7 @@ TEST(ElementOverlayLaws, LengthsAddUpAndPartsOnlyGroupThePieces) {
 TEST(ElementOverlayLaws, PointsAreTheCrossingsOfLinesInGeneralPosition) {
   std::mt19937 random(3);
   std::uniform_real_distribution<double> place(0, 100);
-  dense::Graph data{{{kLines}, {kLines}, {kPoints}}};
+  dense::Graph data{{{KN_CLASS_LINES}, {KN_CLASS_LINES}, {KN_CLASS_POINTS}}};
   for (int i = 0; i < 40; ++i)
     data.layers[i % 2].shapes.push_back(
         {Geometry::polyline, {{{place(random), place(random)}, {place(random), place(random)}}}});

@@ -50,15 +50,15 @@ class FailuresTest : public OperationTest {
   }
 
   const SmallMachine machine;
-  Class& parcels = host.add_class("parcels", 2);
-  Class& zones = host.add_class("zones", 1);
-  Class& roads = host.add_class("roads", 3);
-  Class& rails = host.add_class("rails", 4);
-  Class& towns = host.add_class("towns", 6);
-  Class& results = host.add_class("results", 1);
-  Class& tracks = host.add_class("tracks", 3);
-  Class& labels = host.add_class("labels", 5);
-  Class& fences = host.add_class("fences", 3);
+  Class& parcels = host.add_class("parcels", KN_CLASS_POLYGONS);
+  Class& zones = host.add_class("zones", KN_CLASS_AREAS);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& rails = host.add_class("rails", KN_CLASS_ARCS);
+  Class& towns = host.add_class("towns", KN_CLASS_NODES);
+  Class& results = host.add_class("results", KN_CLASS_AREAS);
+  Class& tracks = host.add_class("tracks", KN_CLASS_LINES);
+  Class& labels = host.add_class("labels", KN_CLASS_POINTS);
+  Class& fences = host.add_class("fences", KN_CLASS_LINES);
   std::vector<Class*> classes{&parcels, &zones,  &roads,  &rails, &towns,
                               &results, &tracks, &labels, &fences};
   std::vector<Class> originals;

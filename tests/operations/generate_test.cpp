@@ -4,9 +4,9 @@ namespace {
 
 class GenerateTest : public OperationTest {
  protected:
-  Class& fields = host.add_class("fields", 1);
-  Class& lines = host.add_class("lines", 3);
-  Class& points = host.add_class("points", 5, true);
+  Class& fields = host.add_class("fields", KN_CLASS_AREAS);
+  Class& lines = host.add_class("lines", KN_CLASS_LINES);
+  Class& points = host.add_class("points", KN_CLASS_POINTS, true);
 };
 
 TEST_F(GenerateTest, FillsTheGraphsExtentTheSameWayEveryTime) {

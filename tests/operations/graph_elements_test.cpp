@@ -31,11 +31,11 @@ class GraphElementsTest : public OperationTest {
     open();
   }
 
-  Class& roads = host.add_class("roads", 3);
-  Class& parcels = host.add_class("parcels", 1);
-  Class& towns = host.add_class("towns", 5);
-  Class& arcs = host.add_class("arcs", 3);
-  Class& nodes = host.add_class("nodes", 5);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
+  Class& towns = host.add_class("towns", KN_CLASS_POINTS);
+  Class& arcs = host.add_class("arcs", KN_CLASS_LINES);
+  Class& nodes = host.add_class("nodes", KN_CLASS_POINTS);
   KN_Class *arc_class = nullptr, *node_class = nullptr;
   int32_t integrated = -1;
 };
@@ -60,6 +60,18 @@ TEST_F(GraphElementsTest, NodesAreThePointsOfTheGraph) {
   ASSERT_EQ(KN_Graph_Get_Topo_Elements(nullptr, graph, arc_class, node_class, &integrated), KN_OK);
   EXPECT_EQ(arcs.features.size(), 8u);
   EXPECT_THAT(shapes(nodes), UnorderedElementsAre("Q (25 20)", "O+P (60 60.0002)"));
+}
+
+// In plan it is a point, and the processor reads it as one.
+TEST_F(GraphElementsTest, AnUprightLineCutsArcsButIsNoNode) {
+  roads.has_z = true;
+  roads.add({Geometry::polyline, {{{10, 10, 0}, {50, 10, 0}}}, true});
+  for (const double x : {30, 50}) roads.add({Geometry::polyline, {{{x, 10, 0}, {x, 10, 9}}}, true});
+  add(towns, "P", Geometry::point, {{{10, 10}}});
+  open();
+  ASSERT_EQ(KN_Graph_Get_Topo_Elements(nullptr, graph, arc_class, node_class, nullptr), KN_OK);
+  EXPECT_EQ(arcs.features.size(), 2u);
+  EXPECT_THAT(shapes(nodes), UnorderedElementsAre("P (10 10)"));
 }
 
 TEST_F(GraphElementsTest, IntegratesAndGivesTheArcs) {
@@ -105,7 +117,8 @@ TEST_F(GraphElementsTest, OnlyTheElementsCloseClassesWhenTheyFail) {
 
 // Areas of two classes, lines of both types, points, and an empty class for the results.
 dense::Graph random_graph(uint32_t seed, int32_t output_type) {
-  dense::Graph data = dense::Random(seed).graph({1, 2, 3, 4, 6});
+  dense::Graph data = dense::Random(seed).graph(
+      {KN_CLASS_AREAS, KN_CLASS_POLYGONS, KN_CLASS_LINES, KN_CLASS_ARCS, KN_CLASS_NODES});
   data.layers.push_back({output_type});
   return data;
 }
@@ -134,7 +147,7 @@ double area_under(const dense::Shape& line) {
 
 TEST(GraphElementsLaws, SideCodesGiveTheAreasBack) {
   for (const uint32_t seed : dense::seeds(100)) {
-    const dense::Graph data = random_graph(seed, 3);
+    const dense::Graph data = random_graph(seed, KN_CLASS_LINES);
     dense::Session session(data);
     ASSERT_EQ(
         KN_Graph_Get_Arcs_With_LeftRights(nullptr, session.graph, session.open(kOutput), nullptr),
@@ -161,7 +174,7 @@ std::vector<Drawings> inputs(const dense::Session& session) {
 TEST(GraphElementsLaws, BothIntegrationsLeaveTheGraphAsThePlainOneDoes) {
   for (const uint32_t seed : dense::seeds(40)) {
     for (const bool polygons : {false, true}) {
-      const dense::Graph data = random_graph(seed, polygons ? 1 : 3);
+      const dense::Graph data = random_graph(seed, polygons ? KN_CLASS_AREAS : KN_CLASS_LINES);
       dense::Session plain(data), session(data);
       ASSERT_EQ(KN_Graph_Integrate(nullptr, plain.graph), KN_OK) << data;
       const auto integrate =

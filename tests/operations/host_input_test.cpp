@@ -15,11 +15,11 @@ class HostInputTest : public OperationTest {
                                        kAny);
   }
 
-  Class& parcels = host.add_class("parcels", 2);
-  Class& zones = host.add_class("zones", 1);
-  Class& results = host.add_class("results", 1);
-  Class& roads = host.add_class("roads", 3);
-  Class& tracks = host.add_class("tracks", 3);
+  Class& parcels = host.add_class("parcels", KN_CLASS_POLYGONS);
+  Class& zones = host.add_class("zones", KN_CLASS_AREAS);
+  Class& results = host.add_class("results", KN_CLASS_AREAS);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& tracks = host.add_class("tracks", KN_CLASS_LINES);
 };
 
 TEST_F(HostInputTest, AreasWithoutClosedRingsAreRefused) {

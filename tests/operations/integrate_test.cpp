@@ -8,7 +8,7 @@ class IntegrateTest : public OperationTest {
 };
 
 TEST_F(IntegrateTest, MovesNearEdgesTogether) {
-  Class& parcels = host.add_class("parcels", 1);
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
   add(parcels, "A", Geometry::polygon, {box(0, 0, 2, 2)});
   add(parcels, "B", Geometry::polygon, {box(2.0004, 0, 4, 2)});
   add(parcels, "C", Geometry::polygon, {box(10, 10, 12, 12)});
@@ -25,11 +25,11 @@ TEST_F(IntegrateTest, MovesNearEdgesTogether) {
 // Roads of type 3 stay whole, rails of type 4 are cut where they meet anything.
 // Classes of errors are passed over.
 TEST_F(IntegrateTest, GivesCommonVerticesToWhatMeets) {
-  host.add_class("errors", 10);
-  Class& parcels = host.add_class("parcels", 2);
-  Class& roads = host.add_class("roads", 3);
-  Class& rails = host.add_class("rails", 4);
-  Class& towns = host.add_class("towns", 5);
+  host.add_class("errors", KN_CLASS_AREA_ERRORS);
+  Class& parcels = host.add_class("parcels", KN_CLASS_POLYGONS);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& rails = host.add_class("rails", KN_CLASS_ARCS);
+  Class& towns = host.add_class("towns", KN_CLASS_POINTS);
   add(parcels, "A", Geometry::polygon, {box(0, 0, 4, 2)});
   add(roads, "R", Geometry::polyline, {{{-1, 1}, {5, 1}}});
   add(rails, "T", Geometry::polyline, {{{2, -1}, {2, 3}}});
@@ -45,10 +45,10 @@ TEST_F(IntegrateTest, GivesCommonVerticesToWhatMeets) {
 
 // Neighbouring parcels whose corners nearly meet, with lines and points all over them.
 TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
-  Class& parcels = host.add_class("parcels", 1);
-  Class& roads = host.add_class("roads", 3);
-  Class& rails = host.add_class("rails", 4);
-  Class& towns = host.add_class("towns", 6);
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
+  Class& roads = host.add_class("roads", KN_CLASS_LINES);
+  Class& rails = host.add_class("rails", KN_CLASS_ARCS);
+  Class& towns = host.add_class("towns", KN_CLASS_NODES);
   uint32_t seed = 1;
   const auto random = [&seed](double most) {
     return most * ((seed = seed * 1664525 + 1013904223) / 4294967296.0);

@@ -51,31 +51,33 @@ TEST(NearMisses, Integration) {
   const Part upright{{2, 0, 2}, {2, 0, 7}}, level{{0, 5, 1}, {9, 5, 1}};
   const Case cases[] = {
       {"a vertex on a segment, too near its end to be fitted and too far to merge",
-       {{{1, {area({{7, 5}, {9, 12}, {9, 5}})}},
-         {1, {area({{7, 7}, {9, 7}, {9, 6}}), area({{8, 5}, {10, 6}, {7, 4}})}, 2}},
+       {{{KN_CLASS_AREAS, {area({{7, 5}, {9, 12}, {9, 5}})}},
+         {KN_CLASS_AREAS, {area({{7, 7}, {9, 7}, {9, 6}}), area({{8, 5}, {10, 6}, {7, 4}})}, 2}},
         1},
        {}},
       {"a line that turns back at the corner of another",
-       {{{3, {line({{2, 1}, {2, 2}, {0, 2}})}}, {4, {line({{1, 2}, {2, 2}, {1, 2}})}}}},
+       {{{KN_CLASS_LINES, {line({{2, 1}, {2, 2}, {0, 2}})}},
+         {KN_CLASS_ARCS, {line({{1, 2}, {2, 2}, {1, 2}})}}}},
        {"B1 (1 2, 2 2)", "B1 (2 2, 1 2)"}},
       {"a line that turns back on another",
-       {{{3, {line({{0, 0}, {3, 0}})}}, {4, {line({{1, 0}, {2, 0}, {1, 0}})}}}},
+       {{{KN_CLASS_LINES, {line({{0, 0}, {3, 0}})}},
+         {KN_CLASS_ARCS, {line({{1, 0}, {2, 0}, {1, 0}})}}}},
        {"B1 (1 0, 2 0)", "B1 (2 0, 1 0)"}},
       {"a line that turns back on itself",
-       {{{4, {line({{0, 0}, {2, 0}, {0, 0}, {9, 0}})}}}},
+       {{{KN_CLASS_ARCS, {line({{0, 0}, {2, 0}, {0, 0}, {9, 0}})}}}},
        {"A1 (0 0, 2 0)", "A1 (2 0, 0 0)", "A1 (2 0, 9 0)"}},
       {"a collapsed area between outline and hole",
-       {{{1, {kFrame, kSliver}}}},
+       {{{KN_CLASS_AREAS, {kFrame, kSliver}}}},
        {kFrameWithVertices}},
       {"a second run over points alone",
-       {{{4}, {6, {point(0, 0), point(100, 0)}}}},
+       {{{KN_CLASS_ARCS}, {KN_CLASS_NODES, {point(0, 0), point(100, 0)}}}},
        {"B1 (0 0)", "B2 (100 0)"}},
       {"an upright line that is to be cut",
-       {{{4, {with_z(line(upright)), with_z(line(level))}}}},
+       {{{KN_CLASS_ARCS, {with_z(line(upright)), with_z(line(level))}}}},
        {"A1 (2 0 2, 2 0 7)", "A2 (0 5 1, 9 5 1)"},
        KN_ADJUST_SPREAD},
       {"an upright part of such a line",
-       {{{4, {with_z({Geometry::polyline, {upright, level}})}}}},
+       {{{KN_CLASS_ARCS, {with_z({Geometry::polyline, {upright, level}})}}}},
        {"A1 (0 5 1, 9 5 1)", "A1 (2 0 2, 2 0 7)"},
        KN_ADJUST_SPREAD},
   };
@@ -91,7 +93,7 @@ TEST(NearMisses, Integration) {
 KN_Status overlay(dense::Session& session, KN_OPTION type, KN_OPTION planarity) {
   KN_Class *input = session.open(0), *other = session.open(1), *output = session.open(2);
   session.classes[2]->has_z = session.classes[0]->has_z;
-  if (session.classes[0]->name.type == 3)
+  if (session.classes[0]->name.type == KN_CLASS_LINES)
     return KN_Lines_Overlay_With_Areas(nullptr, input, other, output, type, planarity,
                                        KN_OPTION_PARTS_SINGLE);
   return KN_Areas_Overlay_With_Areas(nullptr, input, other, output, type, planarity,
@@ -108,14 +110,15 @@ TEST(NearMisses, Overlays) {
   };
   const Case cases[] = {
       {"a collapsed area between outline and hole",
-       {{{1, {kFrame}}, {1, {kSliver}}, {1}}},
+       {{{KN_CLASS_AREAS, {kFrame}}, {KN_CLASS_AREAS, {kSliver}}, {KN_CLASS_AREAS}}},
        KN_OPTION_UNION,
        KN_OPTION_NON_PLANAR,
        {kFrameWithVertices}},
       {"a border that a merge leaves between outline and hole",
-       {{{1, {area(box(0, 0, 3, 4)), area({{3, 0}, {3, 2}, {4, 3}, {3, 4}, {6, 4}, {6, 0}})}},
-         {1, {area(box(2, 3.5, 5, 5))}},
-         {1}}},
+       {{{KN_CLASS_AREAS,
+          {area(box(0, 0, 3, 4)), area({{3, 0}, {3, 2}, {4, 3}, {3, 4}, {6, 4}, {6, 0}})}},
+         {KN_CLASS_AREAS, {area(box(2, 3.5, 5, 5))}},
+         {KN_CLASS_AREAS}}},
        KN_OPTION_MERGE,
        KN_OPTION_PLANAR,
        {"A1+A2+B1 (0 0, 0 4, 2 4, 2 5, 5 5, 5 4, 6 4, 6 0, 3 0) (3 2, 4 3, 3.5 3.5, 3 3.5)"}},
@@ -123,15 +126,15 @@ TEST(NearMisses, Overlays) {
        {{{1,
           {at_height(10, area({{0, 2}, {4, 2}, {2, 0}})),
            at_height(70, area({{0, 2}, {2, 9}, {4, 2}, {2, 6}}))}},
-         {1, {at_height(10, area({{1, 0}, {2, 3}, {3, 0}}))}},
-         {1}}},
+         {KN_CLASS_AREAS, {at_height(10, area({{1, 0}, {2, 3}, {3, 0}}))}},
+         {KN_CLASS_AREAS}}},
        KN_OPTION_INTERSECTION,
        KN_OPTION_PLANAR,
        {"A1+B1 (1.25 0.75 10, 1.6667 2 10, 2.3333 2 10, 2.75 0.75 10, 2 0 10)"}},
       {"nothing but the stub of a line in the area",
-       {{{3, {at_height(1, line({{0, 0}, {4.998, 0}, {5, 0}}))}},
-         {1, {area(box(5.002, -1, 9, 1))}},
-         {3}}},
+       {{{KN_CLASS_LINES, {at_height(1, line({{0, 0}, {4.998, 0}, {5, 0}}))}},
+         {KN_CLASS_AREAS, {area(box(5.002, -1, 9, 1))}},
+         {KN_CLASS_LINES}}},
        KN_OPTION_INTERSECTION,
        KN_OPTION_NON_PLANAR,
        {},
@@ -148,7 +151,9 @@ TEST(NearMisses, Overlays) {
 TEST(NearMisses, AnEndOnAnOutlineKeepsItsIdentifier) {
   Shape road = line({{.x = 2, .y = 4, .id = 11}, {.x = 2, .y = 0, .id = 12}});
   road.has_ids = true;
-  const dense::Graph data{{{3, {road}}, {1, {area({{1, 5}, {9, 9}, {6, 0}})}}, {3}}};
+  const dense::Graph data{{{KN_CLASS_LINES, {road}},
+                           {KN_CLASS_AREAS, {area({{1, 5}, {9, 9}, {6, 0}})}},
+                           {KN_CLASS_LINES}}};
   dense::Session session(data);
   ASSERT_EQ(overlay(session, KN_OPTION_IDENTITY, KN_OPTION_PLANAR), KN_OK);
   ASSERT_EQ(session.classes[2]->features.size(), 1u);
@@ -156,9 +161,10 @@ TEST(NearMisses, AnEndOnAnOutlineKeepsItsIdentifier) {
 }
 
 TEST(NearMisses, SplittingLinesEndWhereTheirSourcesChange) {
-  const dense::Graph data{{{2, {area(box(0, 0, 9, 5))}},
-                           {3, {line({{-1, 2}, {10, 2}}), line({{2, 2}, {4, 2}, {2, 2}})}},
-                           {3}}};
+  const dense::Graph data{
+      {{KN_CLASS_POLYGONS, {area(box(0, 0, 9, 5))}},
+       {KN_CLASS_LINES, {line({{-1, 2}, {10, 2}}), line({{2, 2}, {4, 2}, {2, 2}})}},
+       {KN_CLASS_LINES}}};
   dense::Session session(data);
   KN_Class *polygons = session.open(0), *lines = session.open(1), *output = session.open(2);
   ASSERT_EQ(KN_Polygons_Split_With_Lines(nullptr, polygons, lines, output, KN_OPTION_DEFAULT),

@@ -25,11 +25,11 @@ class OverlayTest : public OperationTest {
     return drawn;
   }
 
-  Class* first = &host.add_class("first", 1);
-  Class* second = &host.add_class("second", 2);
-  Class* results = &host.add_class("results", 1);
-  Class* roads = &host.add_class("roads", 3);
-  Class* tracks = &host.add_class("tracks", 3);
+  Class* first = &host.add_class("first", KN_CLASS_AREAS);
+  Class* second = &host.add_class("second", KN_CLASS_POLYGONS);
+  Class* results = &host.add_class("results", KN_CLASS_AREAS);
+  Class* roads = &host.add_class("roads", KN_CLASS_LINES);
+  Class* tracks = &host.add_class("tracks", KN_CLASS_LINES);
   KN_Class *input = nullptr, *overlay = nullptr, *output = nullptr;
 };
 

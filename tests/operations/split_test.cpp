@@ -6,7 +6,7 @@ namespace {
 class SplitTest : public OperationTest {
  protected:
   Class& add_parcels(bool has_z = false) {
-    parcels = &host.add_class("parcels", 2, has_z);
+    parcels = &host.add_class("parcels", KN_CLASS_POLYGONS, has_z);
     parcels->last_id = 6;
     return *parcels;
   }
@@ -24,7 +24,7 @@ class SplitTest : public OperationTest {
 };
 
 TEST_F(SplitTest, CutsPolygonsAlongANewArea) {
-  host.add_class("others", 1);
+  host.add_class("others", KN_CLASS_AREAS);
   add(add_parcels(), "P", Geometry::polygon, {box(0, 0, 4, 2)});
   add(*parcels, "far", Geometry::polygon, {box(50, 50, 51, 51)});
   start();
@@ -88,8 +88,8 @@ class LineSplitTest : public SplitTest {
     return KN_Polygons_Split_With_Lines(nullptr, cls, lines, output, KN_OPTION_DEFAULT);
   }
 
-  Class* cuts = &host.add_class("cuts", 3);
-  Class* pieces = &host.add_class("pieces", 3);
+  Class* cuts = &host.add_class("cuts", KN_CLASS_LINES);
+  Class* pieces = &host.add_class("pieces", KN_CLASS_LINES);
   KN_Class *lines = nullptr, *output = nullptr;
 };
 

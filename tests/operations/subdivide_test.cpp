@@ -65,8 +65,8 @@ class SubdivideTest : public OperationTest {
 
   const SmallMachine machine;
   const std::vector<memory_host::Row> two_rows = {{{"name", "A"}}, {{"name", "B"}}};
-  Class& fields = host.add_class("fields", 1);
-  Class& pieces = host.add_class("pieces", 1);
+  Class& fields = host.add_class("fields", KN_CLASS_AREAS);
+  Class& pieces = host.add_class("pieces", KN_CLASS_AREAS);
 };
 
 TEST(SubdivideGrid, IsTheSmallestThatLeavesACellFewEnoughSegments) {
@@ -250,9 +250,9 @@ TEST_F(SubdivideTest, AWriterGoesOnUndisturbedAfterAnOversizedFeature) {
 TEST(SubdivideLaws, PiecesLieInTheirCellsAndAddUpInBothForms) {
   for (const uint32_t seed : dense::seeds(80)) {
     dense::Random random(seed);
-    dense::Graph data = random.graph({1}, 1);
+    dense::Graph data = random.graph({KN_CLASS_AREAS}, 1);
     data.layers[0].shapes = {random.area()};
-    data.layers.push_back({1});
+    data.layers.push_back({KN_CLASS_AREAS});
     const Shape& whole = data.layers[0].shapes[0];
     const int32_t columns = random.between(1, 5), rows = random.between(1, 5);
     const KN_CellGrid grid = KN_CellGrid_Create(box_of(whole), columns, rows, data.tolerance);

@@ -142,6 +142,17 @@ Segments long_lines_through_teeth(Random& random, int64_t size) {
   return lines;
 }
 
+// Enough of them to crowd their cells, and a few short segments that cross some.
+Segments slanted_teeth_and_spokes(Random& random, int64_t size) {
+  Segments lines;
+  for (int64_t i = 0; i < 150; ++i) {
+    lines.push_back({{40 * i, 0}, {40 * i + size, size}});
+    lines.push_back({{-size, 0}, {40 * i, size}});
+    if (i % 30 == 0) lines.push_back({{40 * i + 900, 900}, near(random, {40 * i + 900, 900}, 99)});
+  }
+  return lines;
+}
+
 struct Family {
   const char* name;
   Segments (*make)(Random& random, int64_t size);
@@ -157,6 +168,7 @@ const Family kFamilies[] = {
     {"shifted grids", shifted_grids, 1000},
     {"stars", stars, 1000},
     {"long lines through teeth", long_lines_through_teeth, 30000},
+    {"slanted teeth and spokes", slanted_teeth_and_spokes, 30000},
 };
 
 // ---- The judge

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <random>
 
+#include "tests/support/host_session.h"
 #include "tests/support/segment_run.h"
 
 namespace {
@@ -48,7 +49,7 @@ TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
     SegmentRun run(OvKind::area, c.tolerance);
     run.params.grid_refined = c.refined;
     run.add(c.segments);
-    ASSERT_EQ(ov_ugrid_size(run.work), 0) << c.what;
+    ov_ugrid_size(run.work);
     EXPECT_EQ(run.work.grid.x_spacing, c.x_spacing) << c.what;
     EXPECT_EQ(run.work.grid.y_spacing, c.y_spacing) << c.what;
   }
@@ -58,30 +59,51 @@ TEST(UniformGrid, GrowsWithTheTolerance) {
   SegmentRun run;
   run.add({0, 0}, {10, 10});
   run.add({900, 0}, {910, 1000});
-  ASSERT_EQ(ov_ugrid_size(run.work), 0);
+  ov_ugrid_size(run.work);
   const OvUniformGrid before = run.work.grid;
   run.params.cluster_tolerance = 2;
-  ASSERT_EQ(ov_ugrid_fit(run.work), 0);
+  ov_ugrid_fit(run.work);
   EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
   run.params.cluster_tolerance = static_cast<double>(before.x_spacing);
   run.params.markers.matches_area_errors =
       true;  // such runs take the grid of an earlier one, if it will do
-  ASSERT_EQ(ov_ugrid_size(run.work), 0);
+  ov_ugrid_size(run.work);
   EXPECT_EQ(run.work.grid.x_spacing, before.x_spacing);
-  ASSERT_EQ(ov_ugrid_fit(run.work), 0);
+  ov_ugrid_fit(run.work);
   EXPECT_EQ(run.work.grid.x_spacing, 2 * before.x_spacing + 1);
   EXPECT_EQ(run.work.grid.columns % 32, 0);
 }
 
-// Cells grow until no more than 32768 lie in a row, but only so far.
-TEST(UniformGrid, EndsTheRunWhenNoSizeFits) {
-  for (const auto& [width, status] : {std::pair{int64_t{1} << 30, 0}, {int64_t{1} << 50, 40}}) {
+// Short segments far apart on a flat extent ask for more cells than a row can hold.
+TEST(UniformGrid, CellsAreWidenedUntilTheyFit) {
+  for (const int64_t width : {int64_t{1} << 30, int64_t{1} << 50}) {
     SegmentRun run;
-    for (int64_t i = 0; i < 1000; ++i)
-      run.add({i * (width / 1000), i}, {i * (width / 1000) + 9, i + 9});
-    EXPECT_EQ(ov_ugrid_size(run.work), status);
+    for (int64_t i = 0; i < 1000; ++i) {
+      const int64_t x = i * (width / 1000);
+      run.add({{{x, 0}, {x + 20, 20}}, {{x, 20}, {x + 20, 0}}});
+    }
+    EXPECT_EQ(run.make_planar(), 0);
     EXPECT_LE(run.work.grid.columns, 32768);
+    EXPECT_EQ(run.segments().size(), 4000u);
   }
+}
+
+using FarPoints = HostSession;
+
+TEST_F(FarPoints, AtOneHeightAreOverlaid) {
+  using namespace memory_host;
+  host.params.extent.xmax = 2'000'000;
+  Class &west = host.add_class("west", KN_CLASS_POINTS),
+        &east = host.add_class("east", KN_CLASS_POINTS),
+        &both = host.add_class("both", KN_CLASS_POINTS);
+  west.add({Geometry::point, {{{0, 0}}}});
+  east.add({Geometry::point, {{{1'000'000, 0}}}});
+  open_graph();
+  EXPECT_EQ(
+      KN_Points_Overlay_With_Points(nullptr, open_class(west), open_class(east), open_class(both),
+                                    KN_OPTION_UNION, KN_OPTION_DEFAULT, KN_OPTION_DEFAULT),
+      KN_OK);
+  EXPECT_EQ(both.features.size(), 2u);
 }
 
 bool cross(const Segment& a, const Segment& b) {

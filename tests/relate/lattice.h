@@ -84,14 +84,16 @@ class Lattice {
 
   int below(int limit) { return static_cast<int>(numbers_() % limit); }
 
-  Figure figure(int32_t type) { return type == kAreas ? area() : type == kLines ? line() : dots(); }
+  Figure figure(int32_t type) {
+    return type == KN_CLASS_AREAS ? area() : type == KN_CLASS_LINES ? line() : dots();
+  }
 
   // Turned about the middle of the host's extent, and with each vertex moved by up to `noise`.
   Shape place(const Figure& figure, double angle, double noise) {
     const auto off = [&] { return noise * (below(2001) - 1000) / 1000; };
-    Shape shape{figure.type == kAreas   ? Geometry::polygon
-                : figure.type == kLines ? Geometry::polyline
-                                        : Geometry::multipoint,
+    Shape shape{figure.type == KN_CLASS_AREAS   ? Geometry::polygon
+                : figure.type == KN_CLASS_LINES ? Geometry::polyline
+                                                : Geometry::multipoint,
                 {}};
     for (const Path& path : figure.paths) {
       std::vector<Vertex>& part = shape.parts.emplace_back();
@@ -100,7 +102,7 @@ class Lattice {
         part.push_back({50 + x * std::cos(angle) - y * std::sin(angle) + off(),
                         50 + x * std::sin(angle) + y * std::cos(angle) + off()});
       }
-      if (figure.type != kPoints && path.front() == path.back()) part.back() = part.front();
+      if (figure.type != KN_CLASS_POINTS && path.front() == path.back()) part.back() = part.front();
     }
     return shape;
   }
@@ -110,7 +112,7 @@ class Lattice {
   Spot corner() { return {coordinate(), coordinate()}; }
 
   Figure dots() {
-    Figure figure{kPoints, {{}}};
+    Figure figure{KN_CLASS_POINTS, {{}}};
     for (int count = 1 + below(3); count > 0; --count) {
       const Spot at =
           below(4) ? corner() : Spot{kLow + below(kHigh - kLow), coordinate() + below(2)};
@@ -133,7 +135,7 @@ class Lattice {
 
   // Parts touch neither themselves nor each other, but may be closed.
   Figure line() {
-    Figure figure{kLines, {}};
+    Figure figure{KN_CLASS_LINES, {}};
     for (int parts = below(3) ? 1 : 2; std::ssize(figure.paths) < parts;) {
       Path path{corner()};
       const Samples taken = ~figure.body[2];
@@ -214,7 +216,7 @@ class Lattice {
     auto edges = outline_of(faces);
     if (edges.empty()) return area();
 
-    Figure figure{kAreas, {}};
+    Figure figure{KN_CLASS_AREAS, {}};
     for (Path walk; !edges.empty();) {
       if (walk.size() < 2) walk = {edges.begin()->first};
       const auto [from, to] = edges.extract(edges.lower_bound({walk.back(), {}})).value();

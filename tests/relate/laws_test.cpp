@@ -132,8 +132,8 @@ bool by_parts(int32_t option, const char* pattern, const Figure& a, const Figure
   const auto all = std::ssize(a.parts);
   if (option != 23 && option != 26) return parts_with(pattern) == all;
   if (parts_with(pattern) > 0) return true;
-  if (b.type == kLines && option == 26) return false;
-  const auto some = parts_with(b.type == kLines ? "1********" : kWithin);
+  if (b.type == KN_CLASS_LINES && option == 26) return false;
+  const auto some = parts_with(b.type == KN_CLASS_LINES ? "1********" : kWithin);
   return some > 0 && some < all;
 }
 
@@ -146,9 +146,10 @@ std::optional<bool> expected(const Scene& scene, int32_t option, const char* pat
     if (matches(a.body, b.body, "1********")) return {};
     return matches(a.body, b.body, "0********");
   }
-  if (a.type == kLines && (pattern == kWithin || option == 23 || option == 26))
+  if (a.type == KN_CLASS_LINES && (pattern == kWithin || option == 23 || option == 26))
     return by_parts(option, pattern, a, b, b_queried);
-  if (a.type == kPoints && option == 74 && a.paths[0].size() != b.paths[0].size()) return false;
+  if (a.type == KN_CLASS_POINTS && option == 74 && a.paths[0].size() != b.paths[0].size())
+    return false;
   return matches(a.body, b.body, pattern);
 }
 

@@ -22,28 +22,26 @@ using memory_host::Vertex;
 using Tuple = std::array<int32_t, 4>;
 using Tuples = std::vector<Tuple>;
 
-constexpr int32_t kAreas = 1, kLines = 3, kPoints = 5;  // types of classes
-
 struct Pairing {
   const char* name;
   int32_t first, second;
   decltype(&KN_Graph_Area_Relate_Area) whole;
   decltype(&KN_Graph_Area_Relate_Area_Chunked) chunked;
 
-  bool has_lines() const { return first == kLines || second == kLines; }
+  bool has_lines() const { return first == KN_CLASS_LINES || second == KN_CLASS_LINES; }
 };
 
-inline const Pairing AA{"AA", kAreas, kAreas, KN_Graph_Area_Relate_Area,
+inline const Pairing AA{"AA", KN_CLASS_AREAS, KN_CLASS_AREAS, KN_Graph_Area_Relate_Area,
                         KN_Graph_Area_Relate_Area_Chunked};
-inline const Pairing LA{"LA", kLines, kAreas, KN_Graph_Line_Relate_Area,
+inline const Pairing LA{"LA", KN_CLASS_LINES, KN_CLASS_AREAS, KN_Graph_Line_Relate_Area,
                         KN_Graph_Line_Relate_Area_Chunked};
-inline const Pairing PA{"PA", kPoints, kAreas, KN_Graph_Point_Relate_Area,
+inline const Pairing PA{"PA", KN_CLASS_POINTS, KN_CLASS_AREAS, KN_Graph_Point_Relate_Area,
                         KN_Graph_Point_Relate_Area_Chunked};
-inline const Pairing LL{"LL", kLines, kLines, KN_Graph_Line_Relate_Line,
+inline const Pairing LL{"LL", KN_CLASS_LINES, KN_CLASS_LINES, KN_Graph_Line_Relate_Line,
                         KN_Graph_Line_Relate_Line_Chunked};
-inline const Pairing PL{"PL", kPoints, kLines, KN_Graph_Point_Relate_Line,
+inline const Pairing PL{"PL", KN_CLASS_POINTS, KN_CLASS_LINES, KN_Graph_Point_Relate_Line,
                         KN_Graph_Point_Relate_Line_Chunked};
-inline const Pairing PP{"PP", kPoints, kPoints, KN_Graph_Point_Relate_Point,
+inline const Pairing PP{"PP", KN_CLASS_POINTS, KN_CLASS_POINTS, KN_Graph_Point_Relate_Point,
                         KN_Graph_Point_Relate_Point_Chunked};
 
 inline void PrintTo(const Pairing& pairing, std::ostream* out) {

@@ -86,6 +86,12 @@ TEST(Relate, AnswersWorkedExamples) {
        {{17, {1, 3}}, {19, {2}}, {21, {}}, {23, {3}}, {26, {1}}, {28, {3}}, {29, {}}, {33, {4}}}},
       {"an empty multipoint", PA, {points({}), points({{15, 15}, {10, 15}})}, {kSquare},
        {{17, {2}}, {19, {}}, {21, {}}, {22, {2}}, {26, {2}}, {31, {2}}, {33, {}}}, {1}},
+      {"a sharp tip", PA,
+       {point(10, 10), points({{10, 10}, {10.5, 19}, {10, 10}}), points({{10, 10}, {15, 15}})},
+       {{Geometry::polygon, {{{10, 10}, {10, 20}, {11, 20}, {10, 10}}}}},
+       {{19, {1, 3}}, {21, {}}, {22, {1, 2}}}},
+      {"a part of no length on a sharp tip", LA, {line(dot(10, 10))},
+       {{Geometry::polygon, {{{10, 10}, {10, 20}, {11, 20}, {10, 10}}}}}, {{22, {1}}}},
       {"a point on two parts", PL, {point(15, 10), point(15, 10), point(10, 10)},
        {lines({{{10, 10}, {20, 10}}, dot(15, 10)})},
        {{17, {1, 2}}, {21, {1, 2}}, {26, {}}, {28, {3}}, {33, {}}}},
@@ -106,7 +112,7 @@ TEST(Relate, AnswersWorkedExamples) {
 }
 
 TEST(Relate, JudgesPartsOfNoLengthWithinOneClassInBothOrders) {
-  Session session({{{kLines, {line({{10, 15}, {20, 15}}), line({{12, 15}, {12, 15}})}}}},
+  Session session({{{KN_CLASS_LINES, {line({{10, 15}, {20, 15}}), line({{12, 15}, {12, 15}})}}}},
                   DropOuts::wanted);
   EXPECT_EQ(session.relate(LL, 17), (Tuples{{1, 1, 1, 2}, {1, 2, 1, 1}}));
   EXPECT_EQ(session.relate(LL, 21), (Tuples{{1, 2, 1, 1}}));
@@ -148,8 +154,8 @@ TEST(Relate, SendsInTheOrderOfItsPairing) {
 }
 
 TEST(Relate, ReadsOnlyWhatLiesNearASelection) {
-  Session session({{{kAreas, {kSquare, box(20.005, 10, 30, 20), box(20.02, 10, 30, 20)}},
-                    {kAreas, {kSquare, box(50, 50, 60, 60)}}}});
+  Session session({{{KN_CLASS_AREAS, {kSquare, box(20.005, 10, 30, 20), box(20.02, 10, 30, 20)}},
+                    {KN_CLASS_AREAS, {kSquare, box(50, 50, 60, 60)}}}});
   EXPECT_EQ(session.relate(AA, 33, {{1}}), (Tuples{{1, 1, 1, 2}}));
   EXPECT_EQ(session.relate(AA, 74, {{1}}), (Tuples{{1, 1, 2, 1}}));
   EXPECT_EQ(KN_Graph_Area_Relate_Area(session.queried, nullptr, KN_OPTION_RELATE_EQUALS), KN_OK);
@@ -164,7 +170,8 @@ TEST(Relate, ReadsOnlyWhatLiesNearASelection) {
 }
 
 TEST(Relate, SendsAHundredAtATime) {
-  Session session({{{kPoints, std::vector(250, point(15, 15))}, {kAreas, {kSquare}}}});
+  Session session(
+      {{{KN_CLASS_POINTS, std::vector(250, point(15, 15))}, {KN_CLASS_AREAS, {kSquare}}}});
   static Ids counts;
   static KN_Status second_answer;
   KN_Engine_Register_CB_Graph_Output_Binary_Relation(session.context, [](auto* batch) {
@@ -190,28 +197,34 @@ TEST(Relate, RefusesWhatItCannotRelate) {
     return Session(data).call(pairing, option, {.start_level = level}).code;
   };
   for (const int32_t level : {0, 1}) {
-    EXPECT_EQ(status(AA, 17, {{{kLines}}}, level), 46);
-    EXPECT_EQ(status(LL, 17, {{{kPoints}}}, level), 61);
-    EXPECT_EQ(status(PL, 17, {{{kAreas}}}, level), 59);
-    EXPECT_EQ(status(AA, 30, {{{kAreas}}}, level), 13);
-    EXPECT_EQ(status(PP, 0, {{{kPoints}}}, level), 13);
-    EXPECT_EQ(status(LA, 23, {{{kLines, {a_line}}}}, level), 13);
-    EXPECT_EQ(status(LA, 23, {{{kLines}, {kAreas, {kSquare}}}}, level), 0);
-    EXPECT_EQ(status(LL, 37, {{{kLines, {a_line}}}}, level), 262);
-    EXPECT_EQ(status(LL, 18, {{{kLines}}}, level), 0);
-    EXPECT_EQ(status(PL, 32, {{{kPoints, {point(1, 1)}}, {kLines, {a_line}}}}, level), 13);
-    EXPECT_EQ(status(PL, 32, {{{kPoints, {point(1, 1)}}}}, level), 0);
-    EXPECT_EQ(status(AA, 17, {{{kAreas}}, -1}, level), 51);
-    EXPECT_EQ(status(PA, 17, {{{kPoints}, {.type = kLines, .weight = 0.5}}}, level), 0);
-    EXPECT_EQ(status(AA, 17, {{{kAreas, {kSquare}}, {.type = kLines, .weight = 0.5}}}, level),
-              level ? 0 : 106);
+    EXPECT_EQ(status(AA, 17, {{{KN_CLASS_LINES}}}, level), 46);
+    EXPECT_EQ(status(LL, 17, {{{KN_CLASS_POINTS}}}, level), 61);
+    EXPECT_EQ(status(PL, 17, {{{KN_CLASS_AREAS}}}, level), 59);
+    EXPECT_EQ(status(AA, 30, {{{KN_CLASS_AREAS}}}, level), 13);
+    EXPECT_EQ(status(PP, 0, {{{KN_CLASS_POINTS}}}, level), 13);
+    EXPECT_EQ(status(LA, 23, {{{KN_CLASS_LINES, {a_line}}}}, level), 13);
+    EXPECT_EQ(status(LA, 23, {{{KN_CLASS_LINES}, {KN_CLASS_AREAS, {kSquare}}}}, level), 0);
+    EXPECT_EQ(status(LL, 37, {{{KN_CLASS_LINES, {a_line}}}}, level), 262);
+    EXPECT_EQ(status(LL, 18, {{{KN_CLASS_LINES}}}, level), 0);
+    EXPECT_EQ(
+        status(PL, 32, {{{KN_CLASS_POINTS, {point(1, 1)}}, {KN_CLASS_LINES, {a_line}}}}, level),
+        13);
+    EXPECT_EQ(status(PL, 32, {{{KN_CLASS_POINTS, {point(1, 1)}}}}, level), 0);
+    EXPECT_EQ(status(AA, 17, {{{KN_CLASS_AREAS}}, -1}, level), 51);
+    EXPECT_EQ(status(PA, 17, {{{KN_CLASS_POINTS}, {.type = KN_CLASS_LINES, .weight = 0.5}}}, level),
+              0);
+    EXPECT_EQ(
+        status(AA, 17, {{{KN_CLASS_AREAS, {kSquare}}, {.type = KN_CLASS_LINES, .weight = 0.5}}},
+               level),
+        level ? 0 : 106);
   }
-  EXPECT_EQ(status(AA, 17, {{{kAreas}}}, 5), 169);
+  EXPECT_EQ(status(AA, 17, {{{KN_CLASS_AREAS}}}, 5), 169);
   EXPECT_EQ(KN_Graph_Line_Relate_Area(nullptr, nullptr, KN_OPTION_RELATE_WITHIN), engine(58));
 }
 
 TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
-  Session session({{{kPoints, {point(15, 15), point(50, 50)}}, {kAreas, {kSquare}}}});
+  Session session(
+      {{{KN_CLASS_POINTS, {point(15, 15), point(50, 50)}}, {KN_CLASS_AREAS, {kSquare}}}});
   session.classes[0]->last_id = INT32_MAX;
   session.classes[0]->add(point(10, 15));
   for (const int32_t level : {0, 1}) {
@@ -232,14 +245,17 @@ TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
 // ---- Chunks
 
 TEST(RelateChunks, FindsDisjointFeaturesThatShareNoChunk) {
-  Session session({{{kPoints, {point(10, 10)}}, {kLines, {line({{80, 80}, {90, 90}})}}}});
+  Session session(
+      {{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_LINES, {line({{80, 80}, {90, 90}})}}}});
   EXPECT_EQ(session.relate(PL, 33, {.start_level = 2}), (Tuples{{1, 1, 2, 1}}));
 }
 
 TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
   std::vector<Shape> crowd;
   for (int i = 0; i < 20; ++i) crowd.push_back(point(2 + 2 * i, 2 + 2 * i));
-  Session session({{{kPoints, crowd}, {kAreas, {kSquare}}, {kAreas, {box(0, 0, 100, 100)}}}});
+  Session session({{{KN_CLASS_POINTS, crowd},
+                    {KN_CLASS_AREAS, {kSquare}},
+                    {KN_CLASS_AREAS, {box(0, 0, 100, 100)}}}});
   KN_Class* tiles = nullptr;
   ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);
   session.inside().memory.allocation_limit = 5.05;  // twelve segments
@@ -255,7 +271,7 @@ TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
 
 // Splitting does not shrink an area that covers everything: its parent is run again, locked.
 TEST(RelateChunks, TakesBackASplitThatWasInVain) {
-  Session session({{{kAreas, std::vector(4, box(1, 1, 99, 99))}}});
+  Session session({{{KN_CLASS_AREAS, std::vector(4, box(1, 1, 99, 99))}}});
   session.inside().memory.allocation_limit = 5.05;
   static std::multiset<int32_t> events;
   events.clear();
@@ -274,7 +290,7 @@ TEST_F(RelateLog, TellsWhatAChunkHasFetchedAndWhatIsSent) {
   set("LogFile", "1");
   testing::internal::CaptureStdout();
   {
-    Session session({{{kPoints, {point(15, 15)}}, {kAreas, {kSquare, kSpeck}}}});
+    Session session({{{KN_CLASS_POINTS, {point(15, 15)}}, {KN_CLASS_AREAS, {kSquare, kSpeck}}}});
     session.relate(PA, 17, {.start_level = 1});
     session.call(PA, 16);
   }
@@ -292,8 +308,8 @@ TEST_F(RelateLog, TellsWhatAChunkHasFetchedAndWhatIsSent) {
 
 dense::Graph scene_for(const Pairing& pairing) {
   const auto shapes = [](int32_t type) -> std::vector<Shape> {
-    if (type == kAreas) return {kSquare, kSpeck, box(15, 15, 70, 70)};
-    if (type == kPoints) return {point(15, 15), points({}), point(60, 60)};
+    if (type == KN_CLASS_AREAS) return {kSquare, kSpeck, box(15, 15, 70, 70)};
+    if (type == KN_CLASS_POINTS) return {point(15, 15), points({}), point(60, 60)};
     return {line({{5, 5}, {70, 70}}), line({{9, 1}, {9.0004, 1}}), line({{15, 15}, {15, 15}})};
   };
   return {{{pairing.first, shapes(pairing.first)}, {pairing.second, shapes(pairing.second)}}};
@@ -328,7 +344,7 @@ class RelateFailures : public testing::TestWithParam<Pairing> {};
 TEST_P(RelateFailures, LeaveNothingBehind) {
   const Pairing& pairing = GetParam();
   dense::Graph data = scene_for(pairing);
-  data.layers.push_back({kAreas});
+  data.layers.push_back({KN_CLASS_AREAS});
   Session session(data, DropOuts::wanted);
   KN_Class* tiles = nullptr;
   ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);

@@ -49,7 +49,9 @@ struct Layers {
 TEST(RelateRuns, WriteTheRecordsOfTheirPasses) {
   const Shape square = box(10, 10, 20, 20);
   const auto areas = [&](const Shape& other, int32_t code) {
-    return Layers({{{kAreas, {square}}, {kAreas, {other}}}}, KN_Setup::Area_Relate_Area).run(code);
+    return Layers({{{KN_CLASS_AREAS, {square}}, {KN_CLASS_AREAS, {other}}}},
+                  KN_Setup::Area_Relate_Area)
+        .run(code);
   };
   const Tuples counted = areas(square, 8);
   ASSERT_FALSE(counted.empty());
@@ -62,7 +64,7 @@ TEST(RelateRuns, WriteTheRecordsOfTheirPasses) {
             (Tuples{{5, 1, k1 + 1, 0}, {1, 1, k1 + 1, 0}, {2, 1, k1 + 1, 0}}));
   EXPECT_EQ(areas(square, 55), Tuples{});
 
-  Layers outside({{{kLines, {line({{1, 1}, {2, 2}})}}, {kAreas, {square}}}},
+  Layers outside({{{KN_CLASS_LINES, {line({{1, 1}, {2, 2}})}}, {KN_CLASS_AREAS, {square}}}},
                  KN_Setup::Line_Relate_Area);
   EXPECT_EQ(outside.run(13), (Tuples{{13, 1, kNoArea, 0}}));
   EXPECT_THROW(KN_Request_Run_Relate(outside.request, KN_Pairing::line_area, KN_OPTION{16}),
@@ -79,7 +81,8 @@ TEST(RelateRuns, CompareTwoLines) {
        {Case{line({{1, 1}, {3, 1}, {5, 1}}), 0, 0}, Case{line({{5, 1}, {1, 1}}), 175, 0},
         Case{line({{1, 1}, {6, 1}}), 176, 176}, Case{line({{1, 1}, {5, 1}, {1, 1}}), 174, 174}}) {
     const auto answer = [&](KN_OPTION option) {
-      const Layers layers({{{kLines, {one}}, {kLines, {other}}}}, KN_Setup::Shape_Validate);
+      const Layers layers({{{KN_CLASS_LINES, {one}}, {KN_CLASS_LINES, {other}}}},
+                          KN_Setup::Shape_Validate);
       return KN_Request_Run_Relate(layers.request, KN_Pairing::line_line, option).code;
     };
     EXPECT_EQ(answer(KN_OPTION_LINES_IDENTICAL), identical) << identical;
@@ -88,7 +91,8 @@ TEST(RelateRuns, CompareTwoLines) {
 }
 
 TEST(RelateRuns, AnswerAThrownStatusExceptInRelations) {
-  Layers layers({{{kAreas, {box(1, 1, 2, 2)}}, {kAreas}}}, KN_Setup::Area_Relate_Area);
+  Layers layers({{{KN_CLASS_AREAS, {box(1, 1, 2, 2)}}, {KN_CLASS_AREAS}}},
+                KN_Setup::Area_Relate_Area);
   layers.request.control.StepsHook = [](void*, int32_t) { return 77; };
   EXPECT_EQ(KN_Request_Run(layers.request), (KN_Status{3, 77}));
   EXPECT_THROW(KN_Request_Run_Relate(layers.request, KN_Pairing::area_area, KN_OPTION{17}),
@@ -96,7 +100,7 @@ TEST(RelateRuns, AnswerAThrownStatusExceptInRelations) {
 }
 
 TEST(RelateRuns, TellWhetherAnAreaSurroundsARectangle) {
-  Session session(dense::Graph{{{kAreas}}});
+  Session session(dense::Graph{{{KN_CLASS_AREAS}}});
   std::vector<Vertex> hole = ring(40, 40, 60, 60);
   std::ranges::reverse(hole);
   const auto shape = memory_host::write_shape({Geometry::polygon, {ring(10, 10, 90, 90), hole}});
@@ -118,7 +122,7 @@ TEST(RelateRuns, TellWhetherAnAreaSurroundsARectangle) {
 }
 
 TEST(RelateRuns, ListThePartnersOfValidatedFeatures) {
-  Layers layers({{{kAreas}, {kAreas}}}, KN_Setup::Area_Relate_Area);
+  Layers layers({{{KN_CLASS_AREAS}, {KN_CLASS_AREAS}}}, KN_Setup::Area_Relate_Area);
   KN_ClassImage& image = layers.images[0];
   for (const int32_t kind : {KN_FTYPE_AREA, KN_FTYPE_LINE, KN_FTYPE_POINT})
     for (const int32_t n : {1, 2, 3})
@@ -136,9 +140,9 @@ TEST(RelateRuns, ListThePartnersOfValidatedFeatures) {
   write({56, 7, 1, 3, 0});
   write({57, 8, 2, 1, 0});
 
-  const auto load = [&](auto loader) {
+  const auto load = [&](KN_ValidatePartners which) {
     SkipListHandle partners;
-    loader(layers.request, image, partners);
+    KN_RelateContext_Load_Validate_Partners(which, layers.request, image, partners);
     Tuples entries;
     for (int32_t id = 1; id <= 3; ++id)
       if (const KN_IdRecord* r = SkipList_Find_Id(partners, id))
@@ -146,15 +150,12 @@ TEST(RelateRuns, ListThePartnersOfValidatedFeatures) {
     EXPECT_EQ(partners.size(), std::ssize(entries));
     return entries;
   };
-  EXPECT_EQ(load(KN_RelateContext_Load_Validate_Area_Partners),
-            (Tuples{{1, 8, 1, 7}, {2, 7, 0, 5}}));
-  EXPECT_EQ(load(KN_RelateContext_Load_Validate_Point_Partners), (Tuples{{2, 9, 0, 2}}));
-  EXPECT_EQ(load(KN_RelateContext_Load_Validate_Line_Partners),
-            (Tuples{{1, 9, 1, 7}, {3, 8, 0, 7}}));
-  EXPECT_EQ(load(KN_RelateContext_Load_Validate_Line_Partners_Second),
-            (Tuples{{1, 8, 0, 8}, {2, 8, 0, 8}}));
+  EXPECT_EQ(load(KN_ValidatePartners::holding_areas), (Tuples{{1, 8, 1, 7}, {2, 7, 0, 5}}));
+  EXPECT_EQ(load(KN_ValidatePartners::inner_points), (Tuples{{2, 9, 0, 2}}));
+  EXPECT_EQ(load(KN_ValidatePartners::joined_lines), (Tuples{{1, 9, 1, 7}, {3, 8, 0, 7}}));
+  EXPECT_EQ(load(KN_ValidatePartners::closed_lines), (Tuples{{1, 8, 0, 8}, {2, 8, 0, 8}}));
   write({56, 0, 1, 4, 0});
-  EXPECT_THROW(load(KN_RelateContext_Load_Validate_Line_Partners), KN_STATUS);
+  EXPECT_THROW(load(KN_ValidatePartners::joined_lines), KN_STATUS);
 }
 
 }  // namespace

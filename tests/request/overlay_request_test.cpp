@@ -109,10 +109,10 @@ TEST_F(ServicesTest, LookIntoWhatTheOperationLent) {
 
   OvWorkArea work;
   work.buffer_counts.loops = 3;
-  work.buffer_counts.deviation_sum = 0.5;
+  work.buffer_counts.squared_deviation_sum = 0.5;
   for (int32_t run = 0; run < 2; ++run) control.AddRunStatsHook(&context.buffer.counts, &work);
   EXPECT_EQ(context.buffer.counts.loops, 6);
-  EXPECT_EQ(context.buffer.counts.deviation_sum, 1);
+  EXPECT_EQ(context.buffer.counts.squared_deviation_sum, 1);
 }
 
 TEST_F(ServicesTest, LendRoomForResultLists) {

@@ -104,9 +104,8 @@ TEST_F(ResultWriterTest, TakesModelAndLimitsFromTheContext) {
 
 // Large geometry comes from the cache and leaves it empty after every feature.
 TEST_F(ResultWriterTest, KeepsLargeFeaturesInAMemoryCache) {
-  KN_MemoryCache* cache = KN_MemoryCache_Create();
-  if (!cache) GTEST_SKIP() << "too little memory for a cache";
-  const int32_t all = KN_MemoryCache_Size(*cache) / 4;
+  constexpr int32_t all = 10'000'000;  // words
+  KN_MemoryCache* cache = KN_MemoryCache_Create(4 * all, all);
   {
     KN_ResultWriter pooled(&image, nullptr, nullptr, nullptr, &request);
     pooled.memory_cache = cache;

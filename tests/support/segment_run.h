@@ -59,7 +59,7 @@ class SegmentRun {
 
   int32_t make_planar(const OvPlanarOptions& options = {}) {
     work.counts = {};
-    if (const int32_t status = ov_ugrid_size(work)) return status;
+    ov_ugrid_size(work);
     return ov_crack_cluster(work, options);
   }
 

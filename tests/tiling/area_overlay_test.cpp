@@ -7,6 +7,7 @@
 #include "tests/support/dense_data.h"
 #include "tests/support/scratch_user.h"
 #include "tests/tiling/area_scene.h"
+#include "tests/tiling/dense_box.h"
 
 namespace {
 
@@ -15,19 +16,6 @@ constexpr double kRoomFor208Segments = 5.1;
 
 Part hole(double xmin, double ymin, double xmax, double ymax) {
   return box(xmax, ymin, xmin, ymax);
-}
-
-// With so many vertices on each side.
-Part dense_box(double xmin, double ymin, double xmax, double ymax, int count) {
-  const Part corners = box(xmin, ymin, xmax, ymax);
-  Part ring;
-  for (int side = 0; side < 4; ++side) {
-    const auto &from = corners[side], &to = corners[side + 1];
-    for (int i = 0; i < count; ++i)
-      ring.push_back({from.x + (to.x - from.x) * i / count, from.y + (to.y - from.y) * i / count});
-  }
-  ring.push_back(ring[0]);
-  return ring;
 }
 
 // ---- Worked by hand
@@ -188,6 +176,44 @@ TEST(AreaOverlay, AClippedHoleKeepsItsHeights) {
     }
   }
   EXPECT_GT(crossings, 0);
+}
+
+// Of the results of a non-planar clip, to within a unit; a missing one is 0.
+std::set<long> heights_of_clip(Scene& scene, Form form, int32_t bottom) {
+  EXPECT_EQ(scene.run({form, KN_OPTION_CLIP, KN_OPTION_NON_PLANAR, KN_OPTION_GAPS_KEEP,
+                       KN_OPTION_PARTS_MULTI, 3, bottom}),
+            KN_OK);
+  std::set<long> heights;
+  for (const auto& [id, feature] : scene.output.features)
+    for (const Part& ring : stored_shape(feature).parts)
+      for (const memory_host::Vertex& at : ring)
+        heights.insert(at.z == memory_host::kNoValue ? 0 : std::lround(at.z));
+  return heights;
+}
+
+TEST(AreaOverlay, AnEdgeWithoutHeightsGainsThemOnlyFromAFlatArea) {
+  const struct {
+    const char* what;
+    Part input, overlay;
+    std::set<long> heights;
+  } cases[] = {
+      {"flat, with all its vertices in other tiles", box(2, 2, 98, 98, 7), box(1, 40, 60, 45), {7}},
+      {"flat in one tile alone",
+       {{5, 5, 7}, {5, 20, 7}, {40, 20, 7}, {95, 20, 90}, {95, 5, 90}, {40, 5, 7}, {5, 5, 7}},
+       box(10, 10, 15, 22),
+       {0, 7}},
+      {"across a border, between two vertices of the area",
+       {{30, 45, 10}, {45, 70, 10}, {70, 45, 50}, {45, 30, 50}, {30, 45, 10}},
+       box(30, 20, 70, 45),
+       {0, 10, 50}},
+  };
+  for (const auto& [what, input, overlay, heights] : cases) {
+    Scene scene(true);
+    scene.input.add({Geometry::polygon, {input}, true});
+    scene.overlay.add({Geometry::polygon, {overlay}});
+    for (const int32_t bottom : {3, 5})
+      EXPECT_EQ(heights_of_clip(scene, Form::sequential, bottom), heights) << what << bottom;
+  }
 }
 
 TEST(AreaOverlayThreads, TracksChangeNothing) {

@@ -8,6 +8,7 @@
 #include "tests/support/dense_data.h"
 #include "tests/support/host_session.h"
 #include "tests/support/measures.h"
+#include "tests/support/slope.h"
 #include "tests/support/small_machine.h"
 
 namespace {
@@ -371,6 +372,16 @@ TEST_F(TiledElementsThreads, AStretchOnABorderCountsOnce) {
       EXPECT_EQ(lengths(), std::vector{c.length}) << &c - cases;
       EXPECT_TRUE(equals_untiled({kLinesAreas, kQueued, kNonPlanar, kSingle, tracks}));
     }
+  }
+}
+
+TEST_F(TiledElements, AStretchOnABorderKeepsItsParentage) {
+  add_area(box(10, 10, 190, 90));
+  add_line(lines, {{150, 20}, {100, 20}, {100, 60}, {170, 60}, {170, 80}});
+  for (const auto& [first, segments, length] : {std::tuple{1, 1, 50}, {2, 2, 110}, {4, 1, 20}}) {
+    lines.features.begin()->second.parentage = {1, first, segments, 7};
+    ASSERT_EQ(run({kLinesAreas, kIdentity, kNonPlanar, kMulti}), KN_OK);
+    EXPECT_NEAR(length_with_parentage(out_lines), length, 0.01) << first;
   }
 }
 

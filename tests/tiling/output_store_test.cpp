@@ -108,7 +108,7 @@ TEST_F(Seams, PiecesOfOneKeyShareItsRowsAndCount) {
   EXPECT_EQ(records, (decltype(records){{1, 1, 2, 2, 2, 1, 1, 1, 1},
                                         {1, 3, 2, 5, 1, 1, 1, 3, 2},
                                         {2, 2, 1, 4, 1, 2, 1, 2, 1}}));
-  EXPECT_EQ(std::pair(store.key_count, seam->rows.records), std::pair(2, 2));
+  EXPECT_EQ(seam->rows.records, 2);
 
   OvParamBlock params{};
   const auto request = KN_New_Request(inside());

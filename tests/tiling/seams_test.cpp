@@ -220,8 +220,8 @@ TEST_F(SeamsThreads, UnwrittenFeaturesAreDeferredInTilesAndLeaveTheCacheInChunks
   map = map_of({2});
   KN_Write_Delete_Unwritten_Features_Chunked(*graph, map, false, cache);
   EXPECT_EQ(output.features.size(), 1u);
-  EXPECT_FALSE(KN_TileFeatureCache_Get_Feature(cache, 1, 2));
-  EXPECT_TRUE(KN_TileFeatureCache_Get_Feature(cache, 1, 3));
+  EXPECT_FALSE(KN_TileFeatureCache_Get_Feature(cache, KN_Class_Describe(*cls), 2));
+  EXPECT_TRUE(KN_TileFeatureCache_Get_Feature(cache, KN_Class_Describe(*cls), 3));
 }
 
 }  // namespace

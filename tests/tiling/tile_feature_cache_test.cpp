@@ -74,7 +74,7 @@ class TileFeatureCacheTest : public HostSession {
     return KN_TileFeatureCache_Add_Feature(*cache, cls, feature);
   }
   const KN_Feature* get(const KN_FeatureClass& cls, int64_t id) {
-    return KN_TileFeatureCache_Get_Feature(*cache, cls.number, id);
+    return KN_TileFeatureCache_Get_Feature(*cache, cls, id);
   }
 
   std::optional<KN_OperationSlot> slot, current;

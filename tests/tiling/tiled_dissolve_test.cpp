@@ -1,4 +1,6 @@
 #include "operations/frame.h"
+#include "runtime/memory_cache.h"
+#include "tests/tiling/dense_box.h"
 #include "tests/tiling/region_scene.h"
 #include "tiling/dissolve.h"
 
@@ -69,6 +71,49 @@ TEST(TiledDissolve, KeepsHeightsAndNarrowNecks) {
   ASSERT_EQ(scene.output.features.size(), 1u);
   const memory_host::Shape shape = stored_shape(scene.output.features.begin()->second);
   for (const auto& vertex : shape.parts.at(0)) EXPECT_EQ(vertex.z, 7);
+}
+
+// A tile clips both rings to a box on whose border they overlap.
+TEST(TiledDissolve, AClippedHoleKeepsItsValues) {
+  DissolveScene scene;
+  for (Class* cls : {&scene.input, &scene.output}) cls->has_z = cls->has_m = true;
+  const auto put_raised = [&](std::vector<Part> rings) {
+    for (Part& ring : rings)
+      for (memory_host::Vertex& at : ring) at.z = at.m = at.x + 100 * (&ring - rings.data());
+    scene.input.add({Geometry::polygon, rings, true, true});
+  };
+  put_raised({box(10, 10, 190, 190), {{170, 60}, {170, 85}, {30, 85}, {30, 60}, {170, 60}}});
+  put_raised({box(120, 50, 125, 95)});
+  for (const int32_t level : {1, 2, 3}) {
+    ASSERT_EQ(scene.dissolve(kSingle, level), KN_OK);
+    ASSERT_EQ(scene.output.features.size(), 1u);
+    int crossings = 0;
+    for (const Part& ring : stored_shape(scene.output.features.begin()->second).parts) {
+      for (const memory_host::Vertex& at : std::span(ring).subspan(1)) {
+        if (std::abs(at.x - 122.5) > 3 || at.y < 55 || at.y > 90) continue;
+        ++crossings;
+        EXPECT_NEAR(at.z, at.x + 50, 0.01) << level;  // the mean of the hole's and the other area's
+        EXPECT_NEAR(at.m, at.x + 100, 0.01) << level;  // the first area's
+      }
+    }
+    EXPECT_EQ(crossings, 4);
+  }
+}
+
+TEST(TiledDissolve, CutsWhatIsTooLargeForTheMemoryCache) {
+  for (const int32_t level : {1, 2}) {  // found in the tile, or when the seams are joined
+    DissolveScene scene;
+    scene.put({dense_box(10, 10, 150, 150, 100), box(180, 180, 190, 190)});
+    KN_Context& context = scene.inside();
+    context.output.upper_segments = context.output.lower_segments = 150;
+    scene.host.before_callback = [&](const std::string& callback) {
+      if (callback == "Fid_Get_New" && !context.memory.cache)
+        context.memory.cache = KN_MemoryCache_Create(1'000'000, 1000);  // the call deletes it
+      return KN_OK;
+    };
+    ASSERT_EQ(scene.dissolve(kSingle, level), KN_OK);
+    expect_alike(scene.rings(scene.output), {100, 4900, 4900, 4900, 4900}, 0.1);
+  }
 }
 
 TEST(TiledDissolve, EqualsTheUntiled) {

@@ -203,8 +203,8 @@ void overlay_on_tracks(int32_t tracks) {
 
     KN_KeyGroupSet_Flatten_Count(store);
     EXPECT_EQ(std::tuple(written.features.size(), numbered.features.size(), queue.features,
-                         store.key_groups.size(), store.key_count),
-              std::tuple(28u, 28u, 28, 28u, 2));
+                         store.key_groups.size(), store.groups.size()),
+              std::tuple(28u, 28u, 28, 28u, 2u));
     for (const auto& [id, feature] : written.features)
       EXPECT_EQ(memory_host::read_shape(feature.shape.data()).parts[0][0].z, 5);
   }

@@ -334,7 +334,8 @@ TEST(ValidateLaws, ComeToRestOnDenseData) {
   std::vector<uint32_t> seeds{655};  // three lines on one segment, not all in one direction
   std::ranges::copy(dense::seeds(30), std::back_inserter(seeds));
   for (const uint32_t seed : seeds) {
-    const dense::Graph graph = dense::Random(seed).graph({1, 2, 3, 4, 5, 6});
+    const dense::Graph graph =
+        dense::Random(seed).graph({kEveryType.begin(), kEveryType.begin() + Q});
     const std::vector<KN_RuleInstance> rules = Maker(seed).data().rules;
     Scene scene;
     scene.host.params.xy_tolerance = graph.tolerance;

@@ -16,7 +16,7 @@ struct Case {
 
 void check(const Case& c, bool upright) {
   SCOPED_TRACE("type " + std::to_string(c.rule.type));
-  Scene scene({1, 2, 3, 4, 5, 6, 10, 11, 12}, upright);
+  Scene scene(kEveryType, upright);
   if (upright) KN_Context_Set_Z_AdjustmentMethod(scene.context, KN_ADJUST_SPREAD);
   for (const auto& [cls, shape] : c.keeping) scene.add(cls, shape);
   EXPECT_EQ(scene.validate({c.rule}), KN_OK);
@@ -139,8 +139,19 @@ Shape upright(double x, double y) {
 
 // Where an upright line lies on another that runs north, it must not pass for a stretch of it.
 TEST(ValidateRules, OfUprightLines) {
-  const Shape two_parts{Geometry::polyline, {upright(3, 3).parts[0], {{0, 0, 0}, {2, 0, 0}}}, true};
+  const auto with_upright = [](std::vector<Vertex> part) {
+    return Shape{Geometry::polyline, {upright(3, 3).parts[0], std::move(part)}, true};
+  };
+  const Shape two_parts = with_upright({{0, 0, 0}, {2, 0, 0}});
   const Case cases[] = {
+      {rule(39, L),
+       {{L, upright(3, 3)}, {L, with_upright({{3, 3, 5}, {3, 9, 5}})}},
+       {{L, with_upright(upright(3, 3).parts[0])}},
+       {"39 L3 -: (3 3)"}},
+      {rule(40, L),
+       {{L, {Geometry::polyline, {{{5, 5, 1}, {5, 5, 2}, {5, 5, 3}}}, true}}, {L, two_parts}},
+       {{L, with_upright({{3, 3, 7}, {3, 3, 9}})}},
+       {"40 L3 -: (3 3)"}},
       {rule(10, L, A),
        {{A, kSquare}, {L, upright(0, 5)}},
        {{L, upright(5, 5)}},
@@ -178,8 +189,10 @@ TEST(ValidateRules, WithoutANameCheckNothing) {
   scene.add(L, kCross);
   scene.add(P, point(1, 1));
   for (const KN_RuleInstance& idle :
-       {rule(2, A), rule(9, A, B), rule(12, L, L), rule(14, P, A), rule(17, A, P), rule(23, L),
-        rule(30, P, L), rule(49, L), rule(50, P, Q), rule(63, A, L), rule(3, L), rule(19, A)}) {
+       {rule(2, A), rule(9, A, B), rule(12, L, L), rule(14, P, A), rule(17, A, P), rule(18, A, P),
+        rule(23, L), rule(24, L), rule(27, L, M), rule(30, P, L), rule(32, P, L), rule(33, P, L),
+        rule(36, P, Q), rule(47, P, Q), rule(49, L), rule(50, P, Q), rule(63, A, L), rule(3, L),
+        rule(19, A)}) {
     EXPECT_EQ(scene.validate({idle}), KN_OK) << idle.type;
     EXPECT_EQ(scene.errors(), Texts{}) << idle.type;
   }

@@ -67,12 +67,18 @@ struct Tally {
 
 constexpr KN_Mbr kEverywhere{-20, -20, 120, 120};
 
+using ClassTypes = std::vector<KN_CLASS_TYPE>;
+inline const ClassTypes kEveryType{
+    KN_CLASS_AREAS,       KN_CLASS_POLYGONS,    KN_CLASS_LINES,
+    KN_CLASS_ARCS,        KN_CLASS_POINTS,      KN_CLASS_NODES,
+    KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS};
+
 class Scene {
  public:
-  explicit Scene(std::vector<int32_t> types = {1, 2, 3, 4, 5, 6, 10, 11, 12}, bool has_z = false) {
-    for (const int32_t type : types)
+  explicit Scene(const ClassTypes& types = kEveryType, bool has_z = false) {
+    for (const KN_CLASS_TYPE type : types)
       classes_.push_back(&host.add_class(std::string(1, " ABLMPQalpxyz"[classes_.size() + 1]), type,
-                                         has_z && type < 10));
+                                         has_z && type < KN_CLASS_AREA_ERRORS));
     EXPECT_EQ(KN_Engine_Start(), KN_OK);
     EXPECT_EQ(host.open_context(&context), KN_OK);
     host.before_callback = [this](const std::string& callback) {
@@ -124,7 +130,7 @@ class Scene {
   std::vector<std::string> errors() const {
     Tally tally;
     for (const memory_host::Class* cls : classes_) {
-      if (cls->name.type < KN_FTYPE_AREA_ERROR) continue;
+      if (cls->name.type < KN_CLASS_AREA_ERRORS) continue;
       for (const auto& [id, feature] : cls->features) {
         const Shape shape = stored_shape(feature);
         Tally::Sum& sum = tally.errors[cls->errors.at(id)];

@@ -29,7 +29,7 @@ class ShapeSimplify : public ShapeTest {
   // Whether a further run may still merge two vertices, each of which can move by the reach, or
   // cut a segment at a vertex that the last merge has brought near it.
   static bool is_crowded(const Shape& shape) {
-    constexpr double kReach = std::numbers::sqrt2 * kTolerance;
+    constexpr double kReach = std::numbers::sqrt2 * kTolerance + 1e-9;
     for (const Vertex& at : vertices(shape))
       for (const Path& part : shape.parts)
         for (std::size_t i = 1; i < part.size(); ++i) {
@@ -196,6 +196,14 @@ TEST_F(ShapeSimplify, ARankedMeanNeedsNoClass) {
               kind == kLines ? 0 : 4);
 }
 
+TEST_F(ShapeSimplify, APartOfNoLengthStaysOnlyWithSpreadHeights) {
+  Shape shape = line({{{0, 0, 1}, {9, 0, 1}}, {{5, 5, 1}, {5, 5, 2}}, {{7, 7}, {7, 7}}});
+  shape.has_z = true;
+  EXPECT_EQ(simplified(shape, kLines).parts.size(), 1u);
+  ASSERT_EQ(KN_Context_Set_Z_AdjustmentMethod(context, KN_ADJUST_SPREAD), KN_OK);
+  EXPECT_EQ(text(simplified(shape, kLines)), "(0 0 1, 9 0 1)(5 5 1, 5 5 2)");
+}
+
 TEST_F(ShapeSimplify, ParentageFollowsTheSegments) {
   const Words shape = write_shape(bow), parentage{2, 1, 1, 7, 2, 3, 8};  // the rising edge is 7
   for (const Simplify simplify : {KN_Shape_Simplify, KN_Shape_ColorMap_Simplify})
@@ -315,8 +323,9 @@ TEST_F(ShapeSimplify, CanBeInterrupted) {
 
 TEST_F(ShapeSimplify, ARunningOverlayDoesNotNoticeIt) {
   const SmallMachine machine;
-  auto &first = host.add_class("first", 1), &second = host.add_class("second", 1);
-  auto& output = host.add_class("output", 1);
+  auto &first = host.add_class("first", KN_CLASS_AREAS),
+       &second = host.add_class("second", KN_CLASS_AREAS);
+  auto& output = host.add_class("output", KN_CLASS_AREAS);
   first.add(polygon({square(10, 10, 20)}));
   second.add(polygon({square(20, 20, 20)}));
   params.xy_scale = 4000;

@@ -48,6 +48,26 @@ TEST(Validate, AnErrorFollowsItsFeaturesAndGoesWhenMended) {
   EXPECT_EQ(ids(scene[kAreaErrors]), Ids{2});
 }
 
+// As when a new neighbour has drawn the features a few units of the grid aside.
+TEST(Validate, AnErrorIsNotHeldBackByItsFormerSelf) {
+  const std::vector rules{rule(4, A, B), rule(26, L, M), rule(35, P, Q)};
+  const auto validate_at = [&](Scene& scene, double x) {
+    for (const int32_t cls : {A, L, P}) scene[cls].features.clear(), scene[cls].last_id = 0;
+    scene.add(A, box(x, 0, 10, 10));
+    scene.add(L, line({{x, 20}, {10, 20}}));
+    scene.add(P, point(x, 30));
+    EXPECT_EQ(scene.validate(rules), KN_OK);
+  };
+  Scene moved, fresh;
+  validate_at(moved, 0);
+  validate_at(moved, 0.0006);
+  validate_at(fresh, 0.0006);
+  for (const int32_t cls : {kAreaErrors, kLineErrors, kPointErrors}) {
+    ASSERT_EQ(ids(moved[cls]), Ids{1});
+    EXPECT_EQ(stored_shape(moved[cls].features[1]), stored_shape(fresh[cls].features[1]));
+  }
+}
+
 TEST(Validate, WhatLiesOutsideTheAreaStays) {
   Scene scene;
   for (const double x : {0, 5}) scene.add(A, box(x, 0, x + 10, 10));
@@ -56,6 +76,17 @@ TEST(Validate, WhatLiesOutsideTheAreaStays) {
   EXPECT_EQ(scene.validate({rule(3, A)}, {-10, -10, 7, 20}), KN_OK);
   EXPECT_EQ(scene.errors(), Texts{"3 A1 A2: area 30"});
   EXPECT_EQ(ids(scene[kAreaErrors]), Ids{1});
+}
+
+TEST(Validate, WhatLiesOnlyInTheBoxOfTheAreaStays) {
+  Scene scene;
+  for (const double at : {1, 9}) scene.add(P, point(at, at));
+  KN_RuleInstance unmatched = rule(35, P, Q), *rules[] = {&unmatched, nullptr};
+  ASSERT_EQ(scene.validate({unmatched}), KN_OK);
+  scene[P].features.clear();
+  const auto area = write_shape(Shape{Geometry::polygon, {{{0, 0}, {0, 10}, {10, 0}, {0, 0}}}});
+  EXPECT_EQ(KN_Graph_Validate(area.data(), scene.graph(), rules, -1, nullptr), KN_OK);
+  EXPECT_EQ(scene.errors(), Texts{"35 P2 -: (9 9)"});
 }
 
 // Beside its former self, or beside the area of interest, an error has not collapsed.
@@ -197,6 +228,17 @@ TEST(Validate, WritesFeaturesBack) {
   EXPECT_EQ(scene.writes(), "**");
 }
 
+TEST(Validate, LeavesUprightLinesAsTheyAre) {
+  Scene scene(kEveryType, true);
+  KN_Context_Set_Z_AdjustmentMethod(scene.context, KN_ADJUST_SPREAD);
+  scene.add(L, {Geometry::polyline, {{{5, 5, 1}, {5, 5, 2}}}, true});
+  scene.add(L, {Geometry::polyline, {{{0, 0, 1}, {4, 0, 1}, {4, 0, 3}, {9, 0, 3}}}, true});
+  ASSERT_EQ(scene.validate({}), KN_OK);
+  scene.writes();
+  EXPECT_EQ(scene.validate({}), KN_OK);
+  EXPECT_EQ(scene.writes(), "");
+}
+
 TEST(Validate, SubtypesCountWhereTheyAreAskedFor) {
   const auto errors = [](int32_t subtype, int32_t asked) {
     Scene scene;
@@ -212,7 +254,7 @@ TEST(Validate, SubtypesCountWhereTheyAreAskedFor) {
 }
 
 TEST(Validate, UsesTheLastErrorClassOfAKind) {
-  Scene scene({1, 10, 10});
+  Scene scene({KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS, KN_CLASS_AREA_ERRORS});
   for (const double x : {0, 5}) scene.add(1, box(x, 0, x + 10, 10));
   scene[2].errors[scene[2].add(box(0, 0, 1, 1))] = {77, A, 1};
   EXPECT_EQ(scene.validate({rule(3, 1)}), KN_OK);
@@ -223,24 +265,26 @@ TEST(Validate, UsesTheLastErrorClassOfAKind) {
 
 TEST(Validate, RefusesWhatItCannotCheck) {
   const struct {
-    std::vector<int32_t> classes;
+    ClassTypes classes;
     std::vector<KN_RuleInstance> rules;
     int32_t code;
   } cases[] = {
       {{}, {}, 74},
-      {{1}, {rule(3, 1)}, 103},
-      {{1, 10}, {rule(9, 1)}, 113},
-      {{1, 10, 11}, {rule(9, 1)}, 114},
-      {{1, 3}, {rule(11, 2, 1)}, 113},
-      {{1, 10}, {rule(4, 1, 3)}, 104},
-      {{1, 10}, {rule(51, 1)}, 110},
-      {{1, 10}, {rule(103, 1)}, 110},
-      {{1, 1, 10}, {rule(3, 1, 2)}, 112},
-      {{1, 10}, {{3, 1, 1, 1, 1, 2, 0, 0}}, 122},
-      {{1, 10}, {rule(3, 1), rule(3, 1)}, 118},
-      {{5, 11, 12}, {rule(19, 1)}, 133},
-      {{10}, {rule(3, 1)}, 0},
-      {{10, 11, 12}, {rule(1, 2), rule(16, 1, 3), rule(11, 1, 2)}, 0},
+      {{KN_CLASS_AREAS}, {rule(3, 1)}, 103},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(9, 1)}, 113},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS}, {rule(9, 1)}, 114},
+      {{KN_CLASS_AREAS, KN_CLASS_LINES}, {rule(11, 2, 1)}, 113},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(4, 1, 3)}, 104},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(51, 1)}, 110},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(103, 1)}, 110},
+      {{KN_CLASS_AREAS, KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1, 2)}, 112},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {{3, 1, 1, 1, 1, 2, 0, 0}}, 122},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1), rule(3, 1)}, 118},
+      {{KN_CLASS_POINTS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS}, {rule(19, 1)}, 133},
+      {{KN_CLASS_AREA_ERRORS}, {rule(3, 1)}, 0},
+      {{KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS},
+       {rule(1, 2), rule(16, 1, 3), rule(11, 1, 2)},
+       0},
   };
   for (const auto& c : cases) EXPECT_EQ(Scene(c.classes).validate(c.rules), engine(c.code));
 
@@ -293,6 +337,7 @@ Areas
   EXPECT_EQ(scene.validate({rule(7, A, B)}, kEverywhere, 0, &report), engine(149));
   EXPECT_TRUE(report.str().ends_with("No new errors were generated\n"));
   EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 2), (KN_Status{3, 220}));
+  EXPECT_EQ(scene.validate({rule(38, A, B)}, kEverywhere, 2), (KN_Status{3, 220}));
   EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 3), KN_OK);
   EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 0), KN_OK);  // they are not new
 }

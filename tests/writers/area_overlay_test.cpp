@@ -40,9 +40,9 @@ class AreaOverlayTest : public WriterTest {
     WriterTest::TearDown();
   }
 
-  Class& input = host.add_class("input", 1);
-  Class& overlay = host.add_class("overlay", 1);
-  Class& output = host.add_class("output", 1);
+  Class& input = host.add_class("input", KN_CLASS_AREAS);
+  Class& overlay = host.add_class("overlay", KN_CLASS_AREAS);
+  Class& output = host.add_class("output", KN_CLASS_AREAS);
   std::unique_ptr<KN_ResultWriter> writer;
 };
 

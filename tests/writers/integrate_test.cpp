@@ -47,7 +47,7 @@ using Calls = std::map<std::string, int>;
 }  // namespace
 
 TEST_F(IntegrateTest, OnlyWhatMovedIsUpdated) {
-  Class& areas = host.add_class("areas", 1);
+  Class& areas = host.add_class("areas", KN_CLASS_AREAS);
   add(areas, "A", Geometry::polygon, {box(0, 0, 2, 2)});
   add(areas, "B", Geometry::polygon, {box(2.0004, 0, 4, 2)});
   add(areas, "C", Geometry::polygon, {box(10, 10, 12, 12)});
@@ -61,9 +61,9 @@ TEST_F(IntegrateTest, OnlyWhatMovedIsUpdated) {
 // The whole lines keep their identifier, the others are cut where they meet anything and keep it
 // for their first piece. Lines shorter than the tolerance vanish.
 TEST_F(IntegrateTest, LinesAreWrittenWholeOrInPieces) {
-  Class& whole = host.add_class("whole", 3);
-  Class& cut = host.add_class("cut", 4, true);
-  Class& points = host.add_class("points", 6);
+  Class& whole = host.add_class("whole", KN_CLASS_LINES);
+  Class& cut = host.add_class("cut", KN_CLASS_ARCS, true);
+  Class& points = host.add_class("points", KN_CLASS_NODES);
   add(whole, "W", Geometry::polyline, {{{0, 5}, {10, 5}}, {{20, 5}, {30, 5}}});
   add(whole, "short", Geometry::polyline, {{{50, 5}, {50.0005, 5}}});
   add(whole, "alone", Geometry::polyline, {{{50, 50}, {60, 50}}});
@@ -87,7 +87,7 @@ TEST_F(IntegrateTest, LinesAreWrittenWholeOrInPieces) {
 }
 
 TEST_F(IntegrateTest, FailingWritersCloseTheirClass) {
-  Class& areas = host.add_class("areas", 1);
+  Class& areas = host.add_class("areas", KN_CLASS_AREAS);
   add(areas, "A", Geometry::polygon, {box(0, 0, 2, 2)});
   add(areas, "B", Geometry::polygon, {box(2.0004, 0, 4, 2)});
   refused = "Class_Update_Feature";
@@ -98,9 +98,9 @@ TEST_F(IntegrateTest, FailingWritersCloseTheirClass) {
 // ---- Deleting
 
 TEST_F(IntegrateTest, DeletesByClass) {
-  Class& first = host.add_class("first", 3);
-  Class& second = host.add_class("second", 4);
-  Class& errors = host.add_class("errors", 11);
+  Class& first = host.add_class("first", KN_CLASS_LINES);
+  Class& second = host.add_class("second", KN_CLASS_ARCS);
+  Class& errors = host.add_class("errors", KN_CLASS_LINE_ERRORS);
   for (Class* cls : {&first, &second, &errors})
     for (const double x : {1, 2}) add(*cls, "line", Geometry::polyline, {{{x, 0}, {x, 1}}});
   start();

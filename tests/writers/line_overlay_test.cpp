@@ -25,9 +25,9 @@ class LineOverlayTest : public WriterTest {
     return drawings(output);
   }
 
-  Class& lines = host.add_class("lines", 3);
-  Class& areas = host.add_class("areas", 1);
-  Class& output = host.add_class("output", 3);
+  Class& lines = host.add_class("lines", KN_CLASS_LINES);
+  Class& areas = host.add_class("areas", KN_CLASS_AREAS);
+  Class& output = host.add_class("output", KN_CLASS_LINES);
 };
 
 struct LineCase {

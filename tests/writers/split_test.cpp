@@ -36,11 +36,11 @@ class SplitTest : public WriterTest {
                                              request.get());
   }
 
-  Class& other = host.add_class("other", 1);
-  Class& polygons = host.add_class("polygons", 2);
-  Class& lines = host.add_class("lines", 3);
-  Class& labels = host.add_class("labels", 5);
-  Class& output = host.add_class("output", 3);
+  Class& other = host.add_class("other", KN_CLASS_AREAS);
+  Class& polygons = host.add_class("polygons", KN_CLASS_POLYGONS);
+  Class& lines = host.add_class("lines", KN_CLASS_LINES);
+  Class& labels = host.add_class("labels", KN_CLASS_POINTS);
+  Class& output = host.add_class("output", KN_CLASS_LINES);
 };
 
 using Calls = std::map<std::string, int>;

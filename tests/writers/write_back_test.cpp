@@ -9,7 +9,7 @@ using WriteBackTest = WriterTest;
 
 // A new piece of a split area has that area's second identifier, by which hosts delete.
 TEST_F(WriteBackTest, OnlyWhatTheHostHasIsDeletedWhenItVanishes) {
-  Class& parcels = host.add_class("parcels", 1);
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
   add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
   add(parcels, "speck", Geometry::polygon, {box(30, 30, 30.0003, 30.0003)});
   start();
@@ -32,8 +32,8 @@ TEST_F(WriteBackTest, OnlyWhatTheHostHasIsDeletedWhenItVanishes) {
 }
 
 TEST_F(WriteBackTest, ACoverageGetsTheWholeLinesOnly) {
-  Class& cut = host.add_class("cut", 4);
-  Class& whole = host.add_class("whole", 3);
+  Class& cut = host.add_class("cut", KN_CLASS_ARCS);
+  Class& whole = host.add_class("whole", KN_CLASS_LINES);
   whole.last_id = 6;
   add(cut, "C", Geometry::polyline, {{{15, 5}, {15, 15}}});
   add(whole, "W", Geometry::polyline, {{{10, 10}, {20, 10}}});

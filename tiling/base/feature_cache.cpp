@@ -35,7 +35,9 @@ KN_ImageKind& tables_of(KN_TileFeatureCache& cache, int32_t kind) {
 KN_CacheAdd store_feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                           const KN_Feature& feature) {
   KN_ImageKind& tables = tables_of(cache, cls.kind);
-  const int32_t number = KN_IdMap_Find_Key(tables.ids, cls.number, feature.id);
+  const bool is_highest = feature.id > cache.highest_ids[cls.number];
+  if (is_highest) cache.highest_ids[cls.number] = feature.id;
+  const int32_t number = is_highest ? 0 : KN_IdMap_Find_Key(tables.ids, cls.number, feature.id);
   if (!number) {
     KN_ClassImage_Add_Feature(cache.image, cls, feature, {.mode = kFirstRow});
     return KN_CACHE_ADDED;
@@ -109,10 +111,12 @@ void KN_AlikeRuns_Add(KN_AlikeRuns& runs, int32_t segments, const KN_Mbr& envelo
 }
 
 KN_TileFeatureCache::KN_TileFeatureCache(KN_Graph& graph, int32_t slot)
+    : KN_TileFeatureCache(graph, channels_of(*graph.context, slot)) {}
+
+KN_TileFeatureCache::KN_TileFeatureCache(KN_Graph& graph, KN_ChannelCache& channels)
     : image(*graph.context),
       reader(&image, nullptr, nullptr, nullptr, nullptr),
       next_point_record(kFirstFeatureRecord) {
-  KN_ChannelCache& channels = channels_of(*graph.context, slot);
   for (const KN_FTYPE kind : {KN_FTYPE_AREA, KN_FTYPE_LINE, KN_FTYPE_POINT})
     KN_ClassImage_Open_Tables(image, graph, kind, channels);
   KN_ClassImage_Open_Attribute_Channel(image, true, channels);
@@ -122,7 +126,6 @@ KN_CacheAdd KN_TileFeatureCache_Add_Feature(KN_TileFeatureCache& cache, const KN
                                             const KN_Feature& feature) {
   if (cls.number < 0 || cls.number > kMostCachedClasses) throw KN_STATUS_TOO_MANY_CLASSES;
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape);
-  cache.highest_ids[cls.number] = std::max(cache.highest_ids[cls.number], feature.id);
   const KN_CacheAdd added = store_feature(cache, cls, feature);
 
   const int32_t segments = KN_Shape_Segments(layout);
@@ -178,12 +181,6 @@ KN_FeatureClass KN_Graph_Describe_Class(const KN_Graph& graph, int32_t class_num
   KN_FeatureClass described{class_number, kind, 0, 0};
   KN_Check(KN_Class_Get_Weight_And_Rank(unopened, described.weight, described.xy_rank));
   return described;
-}
-
-KN_Feature* KN_TileFeatureCache_Get_Feature(KN_TileFeatureCache& cache, int32_t class_number,
-                                            int64_t id) {
-  return KN_TileFeatureCache_Get_Feature(
-      cache, KN_Graph_Describe_Class(*cache.image.graph, class_number), id);
 }
 
 KN_Feature* KN_TileFeatureCache_Get_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,

@@ -4,8 +4,8 @@
 // without the host, and so that tracks can leave output points for the caller's thread.
 //
 // A feature is known by its class's number in the graph and its identifier. Nothing here depends on
-// or changes the context's current channel cache. Tracks read through views of their own, and add
-// points under KN_HostLock, never both to one cache.
+// or changes the context's current channel cache. Tracks read through views of their own, or add
+// points, never both to one cache; one that they share for adding needs KN_HostLock.
 
 #include <vector>
 
@@ -43,6 +43,7 @@ struct KN_TileFeatureCache {
   // An empty cache in the channel cache of a slot, which must outlive it. Throws KN_STATUS 261 for
   // no such slot, 214 for an empty one, and what opening a class image's tables throws.
   KN_TileFeatureCache(KN_Graph& graph, int32_t slot);
+  KN_TileFeatureCache(KN_Graph& graph, KN_ChannelCache& channels);  // the same outside the slots
 };
 
 // ---- Adding. Failures are those of a class image (host/add_feature.h).
@@ -80,13 +81,9 @@ void KN_TileFeatureCache_Remove_Feature(KN_TileFeatureCache& cache, int32_t clas
 // number, {2, 75} for a type code that names no kind, and {2, 106} or {2, 120} for weight and rank.
 KN_FeatureClass KN_Graph_Describe_Class(const KN_Graph& graph, int32_t class_number);
 
-// Null for a key that is not there and for a feature without parts. Points come back as
-// multipoints. Repeated vertices of a shape that has M or identifiers but no Z stay out. Throws
-// KN_STATUS 260 for a class of errors.
-KN_Feature* KN_TileFeatureCache_Get_Feature(KN_TileFeatureCache& cache, int32_t class_number,
-                                            int64_t id);
-
-// The same for a class as it was added, which the graph's list need not know.
+// Of a class as it was added, which the graph's list need not know. Null for a key that is not
+// there and for a feature without parts. Points come back as multipoints. Repeated vertices of a
+// shape that has M or identifiers but no Z stay out. Throws KN_STATUS 260 for a class of errors.
 KN_Feature* KN_TileFeatureCache_Get_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                             int64_t id);
 

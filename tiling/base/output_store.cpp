@@ -175,9 +175,7 @@ void KN_KeyGroupSet_Flatten(KN_TileOutputStore& store) {
 
 void KN_KeyGroupSet_Flatten_Count(KN_TileOutputStore& store) {
   KN_KeyGroupSet_Flatten(store);
-  store.key_count = 0;
-  for_each_key(store.key_groups, [&](std::span<KN_KeyGroup> pieces) {
-    ++store.key_count;
+  for_each_key(store.key_groups, [](std::span<KN_KeyGroup> pieces) {
     KN_KeyGroup with_rows = pieces.front();
     for (const KN_KeyGroup& piece : pieces)
       if (piece.attribute_record != 0) with_rows = piece;

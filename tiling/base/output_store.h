@@ -61,7 +61,6 @@ struct KN_TileOutputStore {
 
   // By key and sequence once flattened, before that as they came.
   std::vector<KN_KeyGroup> key_groups;
-  int32_t key_count = 0;  // distinct keys, by KN_KeyGroupSet_Flatten_Count
 
   std::vector<KN_PieceEnds> pieces;  // piece n, the line table's record n + 1, at n - 1
 
@@ -112,7 +111,7 @@ KN_KeyGroup KN_Seam_Add_Piece(KN_ClassImage& seam, KN_TileOutputStore& store, KN
 void KN_KeyGroupSet_Add_Region(KN_TileOutputStore& store, const KN_KeyGroup& piece);
 
 // After the last tile: sorts the key groups and gives each the number of pieces of its key. The
-// second form also gives all pieces of a key the rows that one of them has, and counts the keys.
+// second form also gives all pieces of a key the rows that one of them has.
 void KN_KeyGroupSet_Flatten(KN_TileOutputStore& store);
 void KN_KeyGroupSet_Flatten_Count(KN_TileOutputStore& store);
 

@@ -33,11 +33,11 @@ KN_ClassRunInfo KN_Class_Get_Run_Info(KN_Class& cls) {
   return {&cls, described.number, KN_FTYPE{described.kind}, described.weight, described.xy_rank};
 }
 
-int32_t KN_Track_Next_Number(const KN_Class& cls) {
+int32_t KN_Track_Next_Number(const KN_Class& cls, int32_t features) {
   const auto turn = KN_Host_Turn();
   int32_t& counter = cls.graph->context->output.parallel_features;
-  if (counter == INT32_MAX) throw KN_STATUS_ID_TOO_LARGE;
-  return ++counter;
+  if (counter > INT32_MAX - features) throw KN_STATUS_ID_TOO_LARGE;
+  return counter += features;
 }
 
 bool KN_Track_Queues_Feature(const KN_Class& cls, const KN_Feature& feature) {

@@ -18,5 +18,5 @@ void KN_Track_Add_Feature(KN_Class& cls, KN_Feature& feature, knfeaturecache* qu
 void KN_Track_Add_Point(KN_Feature& feature, KN_TileFeatureCache& store,
                         const KN_ClassRunInfo& output);
 
-// The next number of the running counter of the class's context.
-int32_t KN_Track_Next_Number(const KN_Class& cls);
+// Raises the running counter of the class's context, and answers it.
+int32_t KN_Track_Next_Number(const KN_Class& cls, int32_t features = 1);

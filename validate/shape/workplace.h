@@ -28,7 +28,7 @@ class KN_ShapeWorkplace {
   // A finished image with the parts of a shape as lines. It must not outlive the workplace.
   KN_BlockPtr<KN_ClassImage> image_of(const int32_t* shape, const int32_t* parentage = nullptr);
 
-  // A request that is set up and not yet run.
+  // A request that is set up and ready to run.
   KN_BlockPtr<KN_OverlayRequest> request(KN_Setup setup, const KN_SetupInput& input);
 
  private:

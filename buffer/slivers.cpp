@@ -1,0 +1,61 @@
+#include "buffer/slivers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "buffer/outline/nearest.h"
+#include "host/box_tree.h"
+#include "host/mbr.h"
+#include "host/shape_measures.h"
+
+namespace {
+
+struct Edge {
+  OvCoord a, b;
+
+  OvCoord at(double share) const { return {a.x + share * (b.x - a.x), a.y + share * (b.y - a.y)}; }
+  KN_Mbr box() const {
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+  }
+  bool runs_against(const Edge& other) const {
+    return (b.x - a.x) * (other.b.x - other.a.x) + (b.y - a.y) * (other.b.y - other.a.y) < 0;
+  }
+  bool passes(const OvCoord& place, double reach) const {
+    return ov_squared_distance(place, ov_nearest_on_segment(place, a, b)) <= reach * reach;
+  }
+};
+
+}  // namespace
+
+// Two edges are nearest at an end of one of them, so only places near the ends are tried.
+bool KN_Buffer_Has_Sliver(const int32_t* polygon, double width, double length) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon);
+  std::vector<Edge> edges;
+  for (int32_t ring = 0; ring < layout.parts; ++ring) {
+    const std::size_t before = edges.size();
+    KN_Shape_Each_Segment(polygon, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
+      if (a.x != b.x || a.y != b.y) edges.push_back({{a.x, a.y}, {b.x, b.y}});
+    });
+    if (edges.size() == before &&
+        KN_Shape_Part_Begin(polygon, layout, ring) < KN_Shape_Part_End(polygon, layout, ring))
+      return true;
+  }
+  std::vector<KN_Mbr> boxes(edges.size());
+  std::ranges::transform(edges, boxes.begin(), &Edge::box);
+  const KN_BoxTree tree(boxes);
+
+  std::vector<int32_t> found;
+  const auto is_narrow = [&](const Edge& edge, double share) {
+    const OvCoord at = edge.at(share);
+    tree.find(KN_Mbr_Widened({at.x, at.y, at.x, at.y}, width), found);
+    return std::ranges::any_of(found, [&](int32_t other) {
+      return edge.runs_against(edges[other]) && edges[other].passes(at, width);
+    });
+  };
+  return std::ranges::any_of(edges, [&](const Edge& edge) {
+    const double share = length / std::sqrt(ov_squared_distance(edge.a, edge.b));
+    return share < 0.5 ? is_narrow(edge, share) || is_narrow(edge, 1 - share)
+                       : is_narrow(edge, 0.5);
+  });
+}
