@@ -47,6 +47,7 @@ double time_to_write(const std::string& result, const std::string& copy) {
     file.create(copy, ShapefileType::polygon, kColumns);
     double id = 0;
     for (const ShapefileShape& shape : shapes) file.write(shape, {++id, shape.x[0]});
+    file.close();
   });
 }
 

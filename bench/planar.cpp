@@ -128,6 +128,18 @@ std::vector<Segment> spokes(int64_t count) {
   return segments;
 }
 
+// With three rings across.
+std::vector<Segment> wheel(int64_t count) {
+  std::vector<Segment> segments = spokes(count);
+  for (int64_t i = 0; i < count; ++i) {
+    const OvPoint &from = segments[i].to, &to = segments[(i + 1) % count].to;
+    for (const int64_t quarter : {1, 2, 3})
+      segments.push_back(
+          {{from.x / 4 * quarter, from.y / 4 * quarter}, {to.x / 4 * quarter, to.y / 4 * quarter}});
+  }
+  return segments;
+}
+
 // Crossing segments in a flat band, all of which the sweep meets at nearly the same height.
 std::vector<Segment> band(int64_t count) {
   constexpr int64_t kHeight = 10000;
@@ -197,6 +209,7 @@ BENCHMARK_CAPTURE(make_planar, column, column)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, comb, comb)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, slanted_comb, slanted_comb)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, spokes, spokes)->Apply(few);
+BENCHMARK_CAPTURE(make_planar, wheel, wheel)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, band, band)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, shared_route, shared_route, true)->Apply(few);
 BENCHMARK_CAPTURE(make_planar, spread, spread)->Apply(sizes);

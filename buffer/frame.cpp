@@ -328,6 +328,7 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
   KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
   const double tolerance = op.graph.params.xy_tolerance;
   const double length = std::max(kSliverLength * tolerance, op.context.buffer.tolerance_override);
+  if (2 * values.distance < kSliverWidth * tolerance) return dissolved;  // as narrow itself
   KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
     if (!KN_Buffer_Has_Sliver(area.shape, kSliverWidth * tolerance, length)) return;
     KN_Feature sliver;

@@ -22,8 +22,8 @@ panel() {
 solid='stroke="#223" stroke-width=".4"'
 dashed='stroke="#223" stroke-width=".4" stroke-dasharray="1.5 1"'
 echo '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 340 94" width="1020" fill-rule="evenodd"'
-echo ' font-family="sans-serif" font-size="5" text-anchor="middle" stroke-linejoin="round">'
-echo '<rect width="340" height="94" fill="white"/>'
+echo ' font-family="sans-serif" font-size="5" fill="#223" text-anchor="middle" stroke-linejoin="round">'
+echo '<rect width="340" height="94" rx="3" fill="white"/>'
 "$run" example overlay |
   paths "$solid" '#f6e3a1 #f2d27c #f8ecc4 #a9cfe8 #8dbbdd #a8d5a2 #86c28b #c3e2b5 #6fb286' |
   panel 15 'overlay: the union of fields and soils'

@@ -25,6 +25,7 @@ constexpr Reason kReasons[] = {
     {{KN_KIND_ENGINE, KN_STATUS_NOT_AREAS}, "polygons are needed here"},
     {{KN_KIND_ENGINE, KN_STATUS_NOT_LINES}, "lines are needed here"},
     {{KN_KIND_ENGINE, KN_STATUS_NOT_POINTS}, "points are needed here"},
+    {{KN_KIND_ENGINE, KN_STATUS_SHAPE_WITHOUT_PARTS}, "polygons or lines are needed here"},
     {{KN_KIND_ENGINE, KN_STATUS_OVERLAY_TYPE}, "there is no such overlay of these shapes"},
     {{KN_KIND_ENGINE, KN_STATUS_RADIUS}, "the distance is 0"},
     {{KN_KIND_ENGINE, KN_STATUS_EMPTY_BUFFER}, "the distance is too small"},
@@ -38,7 +39,7 @@ constexpr Reason kReasons[] = {
     {{KN_KIND_PROCESSOR, OV_SOURCE_KIND}, "a file is of no kind that the engine reads"},
     {{KN_KIND_PROCESSOR, OV_TEXT_OPEN},
      "a name without \".shp\" is of a text table, and none opens"},
-    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_OPEN}, "a shapefile cannot be opened"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_OPEN}, "a shapefile cannot be opened or made"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_READ}, "a shapefile is damaged"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_TYPE}, "a shapefile holds no polygons"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_WRITE}, "the result cannot be written"},
@@ -102,6 +103,7 @@ std::map<int32_t, Shape> read_shapes(const std::string& file) {
       throw std::runtime_error(file + ", line " + std::to_string(line) + ": " + refusal.what());
     }
   }
+  if (stream.bad()) throw std::runtime_error(file + " cannot be read");  // as a folder
   if (shapes.empty()) throw std::runtime_error(file + " holds no shape");
   return shapes;
 }

@@ -3,6 +3,7 @@
 // and writes the files itself, so no host is needed.
 
 #include <cstdio>
+#include <fstream>
 #include <stdexcept>
 
 #include "scene.h"
@@ -20,6 +21,7 @@ void intersect(const Arguments& given) {
   OverlayControlData request{};
   request.LayerCount = 2;
   for (const int layer : {0, 1}) {
+    if (!std::ifstream(given[layer])) throw std::runtime_error(given[layer] + " cannot be read");
     set(request.InputFile[layer], given[layer]);
     request.LayerType[layer] = KN_LAYER_AREAS;
     request.Weight[layer] = request.Rank[layer] = 1;

@@ -29,7 +29,7 @@ const char* in_words(KN_SVALID_STATUS verdict) {
 void simplify(const Arguments& given) {
   Scene scene;
   const Class& shapes = scene.read("shapes", given[0]).data;
-  if (shapes.name.type == KN_CLASS_POINTS) check({KN_KIND_ENGINE, KN_STATUS_NOT_LINES});
+  if (shapes.name.type == KN_CLASS_POINTS) check({KN_KIND_ENGINE, KN_STATUS_SHAPE_WITHOUT_PARTS});
   const KN_STYPE kind = shapes.name.type == KN_CLASS_AREAS ? KN_STYPE_AREAS : KN_STYPE_PLANAR_LINES;
 
   // A context needs no callbacks for this, only a grid.

@@ -44,6 +44,7 @@ class Reader {
     } else {
       fail("neither a point, a line nor a polygon");
     }
+    if (!word().empty()) fail("an empty shape, or one with more than x and y");
     if (multiple)
       read_list([&] { (this->*read_one)(); });
     else

@@ -6,6 +6,8 @@
 #include "runtime/locks.h"
 
 void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps) {
+  KN_EngineState& engine = KN_EngineState_Get();  // may hold what an earlier operation has added
+  engine.step_offset = engine.step_total_offset = 0;
   context.progress.graph = graph;
   context.progress.steps_total = steps;
   context.progress.steps_done = 0;

@@ -113,7 +113,7 @@ bool check_areas_from_lines(KN_Class& areas, KN_Class& lines, KN_Class* labels, 
 // Labels must know their polygon's identifier, so all are drawn before any polygon is written.
 void number_polygons(KN_OverlayRequest& request, KN_Class& areas) {
   for (KN_RefRecord* ref = request.polygon_refs->first(); ref; ref = KN_RefTable::after(ref)) {
-    ref->source_id = -1;
+    ref->source_id = KN_NO_IDENTIFIER;
     KN_Check(KN_Fid_Get_New(request.context, &areas, &ref->output_id));
   }
 }

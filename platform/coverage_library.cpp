@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <limits>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -753,10 +754,15 @@ bool CoverageTable::list_item(std::size_t place) {
 
 // ---- Parentage
 
+ParentageFile::~ParentageFile() {
+  if (!draft_.empty()) unlink(draft_.c_str());
+}
+
 bool ParentageFile::create(const std::string& coverage, CoverageParentage kind) {
-  const std::string path = parentage_path(coverage, kind);
-  unlink(path.c_str());  // a link is not written through
-  file_.reset(std::fopen(path.c_str(), "w+bxe"));
+  path_ = parentage_path(coverage, kind);
+  draft_ = path_ + "~";
+  unlink(draft_.c_str());  // a link is not written through
+  file_.reset(std::fopen(draft_.c_str(), "w+bxe"));
   return is_open();
 }
 
@@ -766,6 +772,10 @@ bool ParentageFile::write(std::initializer_list<int32_t> words) {
 
 bool ParentageFile::close() {
   return !file_ || std::fclose(file_.release()) == 0;
+}
+
+bool ParentageFile::put_in_place() {
+  return draft_.empty() || std::rename(std::exchange(draft_, {}).c_str(), path_.c_str()) == 0;
 }
 
 std::optional<std::vector<ParentageRecord>> ParentageFile::take() {

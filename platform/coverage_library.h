@@ -259,12 +259,20 @@ class CoverageTable : public CoverageRows {
 enum class CoverageParentage { polygons, lines, nodes };
 using ParentageRecord = std::array<int32_t, 3>;
 
+// One that is written stands in the place of the old one only when it is put there; else it is gone
+// with this object.
 class ParentageFile {
  public:
+  ParentageFile() = default;
+  ~ParentageFile();
+  ParentageFile(const ParentageFile&) = delete;
+  ParentageFile& operator=(const ParentageFile&) = delete;
+
   bool create(const std::string& coverage, CoverageParentage kind);
   bool is_open() const { return file_ != nullptr; }
   bool write(std::initializer_list<int32_t> words);
-  bool close();  // true for a file that is not open
+  bool close();         // true for a file that is not open
+  bool put_in_place();  // after closing; true where nothing was created
 
   // Answers the records written so far, and begins again in front.
   std::optional<std::vector<ParentageRecord>> take();
@@ -277,5 +285,6 @@ class ParentageFile {
   struct Close {
     void operator()(FILE* file) const { std::fclose(file); }
   };
+  std::string path_, draft_;
   std::unique_ptr<FILE, Close> file_;
 };

@@ -49,24 +49,30 @@ struct ContainerFiles {
   const char* limit;
   const char* usage;
   const char* statistics;
-  const char* reclaimable;
+  const char* file_pages[2];
 };
 
 constexpr ContainerFiles kContainers[] = {
-    {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory.current", "/sys/fs/cgroup/memory.stat",
-     "inactive_file"},
-    {"/sys/fs/cgroup/memory/memory.limit_in_bytes", "/sys/fs/cgroup/memory/memory.usage_in_bytes",
-     "/sys/fs/cgroup/memory/memory.stat", "total_inactive_file"},
+    {"/sys/fs/cgroup/memory.max",
+     "/sys/fs/cgroup/memory.current",
+     "/sys/fs/cgroup/memory.stat",
+     {"inactive_file", "active_file"}},
+    {"/sys/fs/cgroup/memory/memory.limit_in_bytes",
+     "/sys/fs/cgroup/memory/memory.usage_in_bytes",
+     "/sys/fs/cgroup/memory/memory.stat",
+     {"total_inactive_file", "total_active_file"}},
 };
 
-// Lowers the figures to a container's limit. File pages that the system can drop at once count as
-// available; swap space does not count, since the container may be kept from it.
+// Lowers the figures to a container's limit. Cached file pages count as available, as they do in
+// the machine's own figure: a container that reads much would else seem to have no memory left.
+// Swap space does not count, since the container may be kept from it.
 void apply_container_limit(MachineMemory& memory) {
   for (const ContainerFiles& files : kContainers) {
     const double limit = figure(files.limit, "");
     if (limit == kNoFigure || limit >= memory.total_physical) continue;
-    const double used =
-        figure(files.usage, "") - std::max(0.0, figure(files.statistics, files.reclaimable));
+    double used = figure(files.usage, "");
+    for (const char* pages : files.file_pages)
+      used -= std::max(0.0, figure(files.statistics, pages));
     memory.total_physical = memory.total_page_file = limit;
     memory.available_physical = std::clamp(limit - used, 0.0, memory.available_physical);
     memory.available_page_file = memory.available_physical;

@@ -6,6 +6,8 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <new>
@@ -184,6 +186,9 @@ bool append_number(std::string& row, double value, const ShapefileColumn& column
   return false;
 }
 
+// In the folder of a writer.
+constexpr const char* kNewFile = "/new";
+
 }  // namespace
 
 KN_Mbr ShapefileShape::box(KN_Mbr around) const {
@@ -202,10 +207,8 @@ ShapefileReader::ShapefileReader(const std::string& name) {
   double low[4], high[4];
   SHPGetInfo(shapes.get(), &records_, &type, low, high);
   if (!index_is_whole(name, records_)) return;
-  if (records_ > 0) {
-    if (!is_range(low[0], high[0]) || !is_range(low[1], high[1])) return;
+  if (records_ > 0 && is_range(low[0], high[0]) && is_range(low[1], high[1]))
     extent_ = {low[0], low[1], high[0], high[1]};
-  }
   type_ = static_cast<ShapefileType>(type);
   SHPSetFastModeReadObject(shapes.get(), true);
   shapes_ = shapes.release();
@@ -230,16 +233,20 @@ bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
 
 int32_t ShapefileWriter::create(const std::string& name, ShapefileType type,
                                 std::span<const ShapefileColumn> columns) {
-  if (const int32_t status = close()) return status;
+  discard();
+  name_ = name;
   type_ = type;
   columns_ = columns;
   extent_ = KN_EMPTY_MBR;
+  std::string folder = name + "XXXXXX";
+  if (!mkdtemp(folder.data())) return OV_SHAPEFILE_OPEN;
+  folder_ = folder;
   SAHooks hooks = hooks_that_report_to(&write_failed_);
-  shapes_ = SHPCreateLL((name + ".shp").c_str(), static_cast<int>(type), &hooks);
+  shapes_ = SHPCreateLL((folder + kNewFile + ".shp").c_str(), static_cast<int>(type), &hooks);
   if (write_failed_) return OV_SHAPEFILE_WRITE;
   if (!shapes_) return OV_SHAPEFILE_OPEN;
 
-  const DBFHandle table = DBFCreateLL((name + ".dbf").c_str(), nullptr, &hooks);
+  const DBFHandle table = DBFCreateLL((folder + kNewFile + ".dbf").c_str(), nullptr, &hooks);
   table_ = table;
   if (write_failed_) return OV_SHAPEFILE_WRITE;
   if (!table) return OV_SHAPEFILE_COLUMNS;
@@ -269,7 +276,7 @@ int32_t ShapefileWriter::write(const ShapefileShape& shape, std::initializer_lis
   return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
 }
 
-int32_t ShapefileWriter::close() {
+void ShapefileWriter::finish_files() {
   if (const auto shapes = static_cast<SHPHandle>(std::exchange(shapes_, nullptr))) {
     // The library's own extent forgets a first point at the origin.
     if (extent_.xmin <= extent_.xmax) {
@@ -284,5 +291,21 @@ int32_t ShapefileWriter::close() {
     DBFSetWriteEndOfFileChar(table, true);
     DBFClose(table);
   }
+}
+
+int32_t ShapefileWriter::close() {
+  finish_files();
+  if (!folder_.empty())
+    for (const char* suffix : {".dbf", ".shx", ".shp"})
+      if (!write_failed_)
+        write_failed_ =
+            std::rename((folder_ + kNewFile + suffix).c_str(), (name_ + suffix).c_str()) != 0;
+  discard();
   return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
+}
+
+void ShapefileWriter::discard() {
+  finish_files();
+  std::error_code error;
+  if (!folder_.empty()) std::filesystem::remove_all(std::exchange(folder_, {}), error);
 }

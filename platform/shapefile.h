@@ -51,7 +51,7 @@ class ShapefileReader {
   ShapefileType type() const { return type_; }
   int32_t records() const { return records_; }
 
-  // As the header claims it: finite and in order, and KN_EMPTY_MBR without records.
+  // As the header claims it; KN_EMPTY_MBR without records, or where it is not finite and in order.
   const KN_Mbr& extent() const { return extent_; }
 
   // Reads a record, counted from 0. False when it is cut short, or contradicts itself or the file.
@@ -70,16 +70,18 @@ struct ShapefileColumn {
   int32_t width, decimals;
 };
 
-// Answers are 0 or a processor status. Once the disk has refused a byte, all of them are 31.
+// The files grow in a folder of their own, and take the place of what has their name when they are
+// closed. Those of a writer that ends without that are gone. Answers are 0 or a processor status.
+// Once the disk has refused a byte, all of them are 31.
 class ShapefileWriter {
  public:
   ShapefileWriter() = default;
-  ~ShapefileWriter() { close(); }
+  ~ShapefileWriter() { discard(); }
   ShapefileWriter(const ShapefileWriter&) = delete;
   ShapefileWriter& operator=(const ShapefileWriter&) = delete;
 
-  // Closes what was open, and makes or empties the three files; 7, or 28 for the columns, which
-  // must outlive the writer.
+  // Drops what was open, and begins three files; 7, or 28 for the columns, which must outlive the
+  // writer.
   int32_t create(const std::string& name, ShapefileType type,
                  std::span<const ShapefileColumn> columns);
   ShapefileType type() const { return type_; }
@@ -88,10 +90,13 @@ class ShapefileWriter {
   // does not fit without any, and nothing is written.
   int32_t write(const ShapefileShape& shape, std::initializer_list<double> values);
 
-  // Only now are the files whole.
   int32_t close();
 
  private:
+  void finish_files();
+  void discard();
+
+  std::string name_, folder_;  // no folder while nothing is open
   void* shapes_ = nullptr;
   void* table_ = nullptr;
   ShapefileType type_{};

@@ -332,13 +332,13 @@ void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassI
   for (KN_RefRecord* ref = request.polygon_refs->first(); ref; ref = next) {
     next = KN_RefTable::after(ref);
     if (ref->layer != kStoredLayer)
-      ref->source_id = -1;
+      ref->source_id = KN_NO_IDENTIFIER;
     else if (ref->source_id == 0)
       ref->source_id = entry_of(areas, ref->source, KN_STATUS_NO_SOURCE).id;
 
     if (next && next->element == ref->element) {
-      if (ref->output_id != -1) take_new(ref->output_id);
-      next->output_id = -1;
+      if (ref->output_id != KN_NO_IDENTIFIER) take_new(ref->output_id);
+      next->output_id = KN_NO_IDENTIFIER;
     }
     if (ref->output_id == 0) {
       if (ref->layer == kNewLayer)
@@ -361,7 +361,7 @@ void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage
     const int32_t line = std::abs(ref->of_split_line().line);
     if (ref->source_id == 0) ref->source_id = entry_of(lines, line, KN_STATUS_NO_SOURCE).id;
     if (ref->output_id == 0) ref->output_id = ref->source_id;
-    if (next && next->same_lead(*ref)) next->output_id = -1;
+    if (next && next->same_lead(*ref)) next->output_id = KN_NO_IDENTIFIER;
   }
 }
 

@@ -83,15 +83,18 @@ void KN_RunIndex_Walk(const KN_RunIndex& index, Visit&& visit) {
 
 // ---- Identifiers at the host
 
-// Gives each reference its source's identifier, -1 unless the source is of layer 1, and the one
+// Stands where a reference has none. Hosts may well number new features -1, -2 and so on.
+constexpr int64_t KN_NO_IDENTIFIER = INT64_MIN;
+
+// Gives each reference its source's identifier, none unless the source is of layer 1, and the one
 // that the output polygon takes: the source's for the first polygon that comes from it alone, else
-// a new one, which stands at the polygon's first reference while the others have -1. Throws
+// a new one, which stands at the polygon's first reference while the others have none. Throws
 // KN_STATUS 65 without references, 28 for an unknown source, and what the host answers.
 void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassImage& image,
                                      KN_Class* output);
 
 // The same for the arcs of integrated lines: the first keeps the line's identifier, the others
-// have -1.
+// have none.
 void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage& image);
 
 // ---- What else a run leaves

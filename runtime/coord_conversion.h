@@ -50,6 +50,8 @@ inline int64_t ov_to_integer(double value) {
 // The nearest integer, halves away from zero. Not llround: the sum is rounded first, as stored
 // grids expect.
 inline int64_t ov_round(double value) {
+  constexpr double kWholeFrom = int64_t{1} << 52;  // adding a half would make odd numbers even
+  if (value >= kWholeFrom || value <= -kWholeFrom) return ov_to_integer(value);
   return ov_to_integer(value < 0 ? value - 0.5 : value + 0.5);
 }
 

@@ -2,6 +2,8 @@
 
 #include "glenvor/engine.h"
 
+#include <algorithm>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -50,8 +52,7 @@ void end_log() {
     KN_ProfileClock_Print_Report();
   }
   KN_ProfileClock_Free_All();
-  KN_LogFile_Close();
-  KN_LogFile_Free_Tracks();
+  KN_LogFile_Free();
 }
 
 // The log switch is read again at the next start.
@@ -61,6 +62,13 @@ void reset_state(KN_EngineState& state) {
   state.step_total_offset = 0;
   state.log_switch_read = false;
   state.logging = false;
+}
+
+// An operation that still runs, on another thread or around the callback that calls here, would go
+// on with a context that is gone.
+void require_idle(const KN_Context& context) {
+  if (context.busy || std::ranges::any_of(context.channels.slots, std::identity()))
+    throw KN_STATUS_CHANNEL_OPEN;
 }
 
 // Runs the body of an exported function under the engine's lock.
@@ -86,7 +94,10 @@ KN_Status KN_Engine_Start() {
 
 KN_Status KN_Engine_Stop() {
   return locked([](KN_EngineState& state) {
-    if (state.starts == 0 || --state.starts > 0) return KN_OK;
+    if (state.starts == 0) return KN_OK;
+    if (state.starts == 1 && state.contexts)
+      for (const KN_Context* context : *state.contexts) require_idle(*context);
+    if (--state.starts > 0) return KN_OK;
     end_libraries();
     delete state.contexts;
     state.contexts = nullptr;
@@ -119,8 +130,10 @@ KN_Status KN_Context_Open_Ex(void** context, void* user) {
 KN_Status KN_Context_Close(void* context) {
   return locked([=](KN_EngineState& state) {
     if (!context) throw KN_STATUS_NULL_ITEM;
-    if (!state.contexts) throw KN_STATUS_NOT_IN_LIST;
-    KN_PtrList_Remove(*state.contexts, static_cast<KN_Context*>(context));
+    auto* closed = static_cast<KN_Context*>(context);
+    if (!state.contexts || !state.contexts->contains(closed)) throw KN_STATUS_NOT_IN_LIST;
+    require_idle(*closed);
+    KN_PtrList_Remove(*state.contexts, closed);
     KN_BlockCache_Trim();
     return KN_OK;
   });

@@ -17,13 +17,9 @@ namespace {
 
 std::atomic<FILE*> streams[1 + kTrackLogs];  // null while closed
 
-// An operation may close the track logs just as that of another context writes to them. So their
-// streams stay until the engine stops, and serve again.
-std::atomic<FILE*> track_streams[kTrackLogs];
-
-void free_stream(std::atomic<FILE*>& stream) {
-  if (FILE* open = stream.exchange(nullptr)) std::fclose(open);
-}
+// A log may be closed just as the operation of another context writes to it. So the streams stay
+// until the engine stops, and serve again.
+std::atomic<FILE*> kept_streams[1 + kTrackLogs];
 
 FILE* open_file(int32_t track, bool truncate) {
   const std::string name = "OvprocLogFile" + (track ? std::to_string(track) : "");
@@ -36,12 +32,10 @@ FILE* open_file(int32_t track, bool truncate) {
   return stream;
 }
 
-void open_track(int32_t track) {
-  streams[track] = nullptr;
-  FILE *opened = open_file(track, true), *kept = nullptr;
-  if (!track_streams[track - 1].compare_exchange_strong(kept, opened))
-    redirect_log_file(kept, opened);
-  streams[track] = track_streams[track - 1].load();
+void open_log(int32_t track, bool truncate) {
+  FILE *opened = open_file(track, truncate), *kept = nullptr;
+  if (!kept_streams[track].compare_exchange_strong(kept, opened)) redirect_log_file(kept, opened);
+  streams[track] = kept_streams[track].load();
 }
 
 void print(FILE* stream, const char* format, std::va_list arguments) {
@@ -102,23 +96,22 @@ void KN_Log_Section(FILE* stream, const char* title) {
 
 KN_Status KN_LogFile_Open(bool truncate, FILE** stream) {
   const KN_Status status = KN_Guarded([=] {
-    KN_LogFile_Close();
-    streams[0] = open_file(0, truncate);
+    open_log(0, truncate);
     return KN_OK;
   });
-  if (stream) *stream = streams[0];
+  if (stream) *stream = status.ok() ? streams[0].load() : nullptr;
   return status;
 }
 
 void KN_LogFile_Close() {
-  free_stream(streams[0]);
+  streams[0] = nullptr;
 }
 
 KN_Status KN_LogFile_Open_Tracks(int32_t count) {
   return KN_Guarded([=] {
     for (int32_t track = 1; track <= count; ++track) {
       if (track > kTrackLogs) throw KN_STATUS_PATH_TOO_LONG;
-      open_track(track);
+      open_log(track, true);
     }
     return KN_OK;
   });
@@ -128,7 +121,8 @@ void KN_LogFile_Close_Tracks(int32_t count) {
   for (int32_t track = 1; track <= std::min(count, kTrackLogs); ++track) streams[track] = nullptr;
 }
 
-void KN_LogFile_Free_Tracks() {
-  KN_LogFile_Close_Tracks(kTrackLogs);
-  for (std::atomic<FILE*>& stream : track_streams) free_stream(stream);
+void KN_LogFile_Free() {
+  for (std::atomic<FILE*>& stream : streams) stream = nullptr;
+  for (std::atomic<FILE*>& stream : kept_streams)
+    if (FILE* open = stream.exchange(nullptr)) std::fclose(open);
 }

@@ -31,8 +31,8 @@ void KN_Log_Operation_Banner(const char* function_name);
 // A line of 45 underscores with the title written over it from the third character on.
 void KN_Log_Section(FILE* stream, const char* title);
 
-// A track's stream may still be written to after it was closed, until the engine stops and frees
-// it.
 KN_Status KN_LogFile_Open_Tracks(int32_t count);
 void KN_LogFile_Close_Tracks(int32_t count);
-void KN_LogFile_Free_Tracks();
+
+// Closes all logs for good. Until then each stream may still be written to after it was closed.
+void KN_LogFile_Free();

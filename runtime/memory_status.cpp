@@ -16,6 +16,9 @@ constexpr double kMillionsPerSegment = 0.00025463;
 constexpr double kMillionsAtLeast = 5.0468977;
 constexpr double kMillionsAtMost = 8000;
 
+// Of a context's limit. Below it no tile would fit, into however many it is split.
+constexpr double kLeastMillions = 20;
+
 // As the engine state keeps it: three doubles.
 struct Baseline {
   double unusable_page_file = -1;  // until measured
@@ -69,7 +72,7 @@ bool estimate_fits(KN_Context& context, bool halved) {
   if (limit == 0) {
     const double bytes = allocation_limit(KN_Memory_Query_Status(), halved);
     if (KN_Log_Enabled()) print_limit(KN_Log_Stream(), bytes);
-    limit = bytes / kMillion;
+    limit = std::max(bytes / kMillion, kLeastMillions);
   }
   const double need = context.counts.segment_estimate * kMillionsPerSegment + kMillionsAtLeast;
   return need <= limit && need <= kMillionsAtMost;

@@ -12,7 +12,7 @@ struct KN_RefRecord {
   int32_t element;        // the output element's number
   int32_t layer;          // input layer
   int32_t source;         // source feature's number
-  int64_t source_id = 0;  // identifiers at the host, once they are resolved; -1 for none
+  int64_t source_id = 0;  // identifiers at the host, once they are resolved
   int64_t output_id = 0;
   int32_t side = 0;
 

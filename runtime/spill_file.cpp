@@ -9,9 +9,6 @@
 #include "runtime/status.h"
 #include "runtime/temp_folder.h"
 
-KN_SpillFile::KN_SpillFile(FILE* file)
-    : KN_SpillFile(std::shared_ptr<FILE>(file, [](FILE* last) { std::fclose(last); })) {}
-
 KN_SpillFile::KN_SpillFile(std::shared_ptr<FILE> file)
     : file_(std::move(file)),
       buffer_(static_cast<int32_t*>(KN_Block_Alloc(std::size_t{4} * kPages * kPageWords))) {
@@ -23,7 +20,8 @@ std::unique_ptr<KN_SpillFile> KN_SpillFile::create() {
   const int found = KN_TempDir_Open_Temp_File(file);
   if (found == kTempNoFolder) throw KN_STATUS_NO_TEMPORARY_FOLDER;
   if (found != kTempFound) throw KN_STATUS_NO_TEMPORARY_NAME;
-  return std::make_unique<KN_SpillFile>(file);
+  std::shared_ptr<FILE> owner(file, std::fclose);
+  return std::unique_ptr<KN_SpillFile>(new KN_SpillFile(std::move(owner)));
 }
 
 bool KN_SpillFile::write(int64_t position, int32_t words, const void* source) {
@@ -104,11 +102,7 @@ bool KN_SpillFile::save(int32_t slot) {
 bool KN_SpillFile::load(int32_t slot, int64_t page) {
   if (!save(slot)) return false;
   slots_[slot].page = -1;
-  const int64_t position = page * kPageWords;
-  const auto saved =
-      static_cast<int32_t>(std::clamp<int64_t>(saved_end_ - position, 0, kPageWords));
-  if (saved > 0 && !get(position, saved, words_of(slot))) return false;
-  std::fill(words_of(slot) + saved, words_of(slot) + kPageWords, 0);
+  if (!get(page * kPageWords, kPageWords, words_of(slot))) return false;
   slots_[slot].page = page;
   return true;
 }
@@ -120,7 +114,9 @@ bool KN_SpillFile::put(int64_t position, int32_t words, const void* source) {
   return true;
 }
 
+// What was never written, and lies behind all that was, reads as 0.
 bool KN_SpillFile::get(int64_t position, int32_t words, void* destination) {
-  const int64_t bytes = int64_t{4} * words;
-  return read_at(file_.get(), 4 * position, destination, bytes) == bytes;
+  const int64_t saved = std::clamp<int64_t>(saved_end_ - position, 0, words);
+  std::memset(static_cast<std::byte*>(destination) + 4 * saved, 0, 4 * (words - saved));
+  return read_at(file_.get(), 4 * position, destination, 4 * saved) == 4 * saved;
 }

@@ -12,10 +12,8 @@
 
 class KN_SpillFile {
  public:
-  // Owns the file, even when it throws std::bad_alloc.
-  explicit KN_SpillFile(FILE* file);
-
-  // A new one in the temporary folder. Throws KN_STATUS 254 or 255 when there can be none.
+  // A new one in the temporary folder. Throws KN_STATUS 254 or 255 when there can be none, and
+  // std::bad_alloc.
   static std::unique_ptr<KN_SpillFile> create();
 
   // False when the file cannot be written or read; either may fail for words that an earlier write

@@ -268,7 +268,10 @@ void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_O
   const KN_ProfileScope clock("tile input");
   TileLoad plan(classes, loader, type, tile, 0);
   const KN_SearchArea area = KN_Search_In(plan.area);
-  const bool tests_progress = loader == KN_TileLoader::Areas;
+  // Areas are loaded whole, so tiles inside a huge one stay as heavy, however small they are.
+  const bool tests_progress =
+      loader == KN_TileLoader::Areas ||
+      (plan.input.cls.kind == KN_FTYPE_POINT && plan.overlay.cls.kind == KN_FTYPE_AREA);
   bool has_room = true;
   const auto fetch = [&](KN_Class& cls, Loader& into) {
     const bool complete =

@@ -168,6 +168,7 @@ class Poll {
 
 // ---- Outlines
 
+// It does not count as output in the log's report.
 void add_outline(KN_Class& tile_class, int32_t tile, int32_t* shape, bool is_mask) {
   constexpr uint32_t kInt32 = 2;
   char number_name[] = "TILENUMBER", mask_name[] = "ISMASK";
@@ -185,6 +186,15 @@ void add_outline(KN_Class& tile_class, int32_t tile, int32_t* shape, bool is_mas
   KN_Check({KN_KIND_ENGINE, numbered.code});
   KN_Check(KN_Class_Add_Feature(&tile_class, &feature));
   if (KN_Log_Enabled()) --context.counts.features_added;
+}
+
+void KN_Tile_Add_Outline_Features(KN_Class& tile_class, int32_t tile,
+                                  const KN_TileOutlines& outlines) {
+  if (!outlines.outline) return;
+  add_outline(tile_class, tile, KN_Search_In(*outlines.outline).get(), false);
+  std::vector<int32_t> mask = outlines.mask;  // the host may change what it is given
+  if (!mask.empty() && KN_Shape_Read_Layout(mask.data()).points > 0)
+    add_outline(tile_class, tile, mask.data(), true);
 }
 
 // ---- A track
@@ -264,15 +274,6 @@ void KN_Tiles_Run(KN_TileTree& tree, KN_TileRules rules, const KN_TileSteps& ste
     if (steps.after_done) steps.after_done(*tile);
     if (steps.tile_class) KN_Tile_Add_Outline_Features(*steps.tile_class, tile->id, outlines);
   }
-}
-
-void KN_Tile_Add_Outline_Features(KN_Class& tile_class, int32_t tile,
-                                  const KN_TileOutlines& outlines) {
-  if (!outlines.outline) return;
-  add_outline(tile_class, tile, KN_Search_In(*outlines.outline).get(), false);
-  std::vector<int32_t> mask = outlines.mask;  // the host may change what it is given
-  if (!mask.empty() && KN_Shape_Read_Layout(mask.data()).points > 0)
-    add_outline(tile_class, tile, mask.data(), true);
 }
 
 void KN_Tiles_Run_PRL(int32_t tracks, KN_TileTree& tree, KN_TileRules rules,

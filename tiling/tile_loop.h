@@ -30,7 +30,7 @@ enum class KN_TileRules {
   Point_Tracks,
 };
 
-// What the tile class gets for a finished tile.
+// What the tile class gets for a finished tile, with the attributes TILENUMBER and ISMASK.
 struct KN_TileOutlines {
   std::optional<KN_Mbr> outline;   // none: the tile class gets nothing
   std::vector<int32_t> mask = {};  // a shape buffer; may be empty
@@ -50,11 +50,6 @@ struct KN_TileSteps {
 
 // Runs all waiting tiles. The driver has made the top tiles, and prints the summary.
 void KN_Tiles_Run(KN_TileTree& tree, KN_TileRules rules, const KN_TileSteps& steps);
-
-// Adds outline and mask to a class, with the attributes TILENUMBER and ISMASK. They do not count as
-// output in the log's report. Throws what the host answers.
-void KN_Tile_Add_Outline_Features(KN_Class& tile_class, int32_t tile,
-                                  const KN_TileOutlines& outlines);
 
 // ---- On tracks
 

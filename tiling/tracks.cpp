@@ -49,6 +49,31 @@ void copy_callbacks(KN_HostCallbacks& to, const KN_HostCallbacks& from, Callback
   ((to.*callbacks.extended = from.*callbacks.extended), ...);
 }
 
+// Other tracks count features meanwhile, under the host lock; all else stays as it is while they
+// run.
+void KN_Track_Copy_Run_Settings(KN_Context& track, const KN_Context& operation) {
+  using namespace KN_Callback;
+  track.user = operation.user;
+  copy_callbacks(track.callbacks, operation.callbacks, Fid_Get_New, Class_Add_Feature, Class_HasZM,
+                 Interrupt_Call, Progress_Call);
+  track.settings = operation.settings;
+  track.output.upper_segments = operation.output.upper_segments;
+  track.output.lower_segments = operation.output.lower_segments;
+  track.progress.suppressed = operation.progress.suppressed;
+  track.model = operation.model;
+  track.buffer.tolerance_factor = operation.buffer.tolerance_factor;
+  track.buffer.side = operation.buffer.side;
+  track.buffer.globe = operation.buffer.globe;
+  track.buffer.data_extent = operation.buffer.data_extent;
+
+  const auto turn = KN_Host_Turn();
+  const KN_ContextCounts& counts = operation.counts;
+  track.counts = {.features_loaded = counts.features_loaded,
+                  .features_updated = counts.features_updated,
+                  .features_added = counts.features_added,
+                  .features_deleted = counts.features_deleted};
+}
+
 std::unique_ptr<KN_Context> new_track_context(const KN_Context& operation) try {
   auto context = std::make_unique<KN_Context>();
   KN_Track_Copy_Run_Settings(*context, operation);
@@ -100,31 +125,6 @@ void KN_Tracks_Run(int32_t count, KN_TrackReport report,
   const bool failed = failure != statuses.end();
   if (failed || report != KN_TrackReport::Stretches) print_report(texts_of(report), statuses);
   if (failed) throw *failure;
-}
-
-// Other tracks count features meanwhile, under the host lock; all else stays as it is while they
-// run.
-void KN_Track_Copy_Run_Settings(KN_Context& track, const KN_Context& operation) {
-  using namespace KN_Callback;
-  track.user = operation.user;
-  copy_callbacks(track.callbacks, operation.callbacks, Fid_Get_New, Class_Add_Feature, Class_HasZM,
-                 Interrupt_Call, Progress_Call);
-  track.settings = operation.settings;
-  track.output.upper_segments = operation.output.upper_segments;
-  track.output.lower_segments = operation.output.lower_segments;
-  track.progress.suppressed = operation.progress.suppressed;
-  track.model = operation.model;
-  track.buffer.tolerance_factor = operation.buffer.tolerance_factor;
-  track.buffer.side = operation.buffer.side;
-  track.buffer.globe = operation.buffer.globe;
-  track.buffer.data_extent = operation.buffer.data_extent;
-
-  const auto turn = KN_Host_Turn();
-  const KN_ContextCounts& counts = operation.counts;
-  track.counts = {.features_loaded = counts.features_loaded,
-                  .features_updated = counts.features_updated,
-                  .features_added = counts.features_added,
-                  .features_deleted = counts.features_deleted};
 }
 
 KN_TrackContext::KN_TrackContext(const KN_Context& operation)

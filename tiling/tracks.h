@@ -38,13 +38,10 @@ enum class KN_TrackReport {
 void KN_Tracks_Run(int32_t count, KN_TrackReport report,
                    const std::function<void(int32_t track)>& body);
 
-// Gives a track's context the settings, the limits, the mapping to the grid and the feature counts
-// of the operation's, and those callbacks that a track may make: Fid_Get_New, Class_Add_Feature,
-// Class_HasZM, Interrupt_Call and Progress_Call.
-void KN_Track_Copy_Run_Settings(KN_Context& track, const KN_Context& operation);
-
-// A private context with those settings, and with the channel cache of slot 1, which is current.
-// Throws KN_STATUS 321 and 31.
+// A private context with the channel cache of slot 1, which is current. It has the settings, the
+// limits, the mapping to the grid and the feature counts of the operation's, and those callbacks
+// that a track may make: Fid_Get_New, Class_Add_Feature, Class_HasZM, Interrupt_Call and
+// Progress_Call. Throws KN_STATUS 321 and 31.
 class KN_TrackContext {
  public:
   explicit KN_TrackContext(const KN_Context& operation);

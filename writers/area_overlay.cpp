@@ -136,10 +136,6 @@ void KN_Write_Load_Polygon_Attributes_Areas_Areas(KN_ResultWriter& writer, int32
     load_source(writer, ref->layer, ref->source);
 }
 
-void KN_Write_Load_Run_Attributes_Areas_Areas(KN_ResultWriter& writer, const KN_Run& run) {
-  KN_Write_Load_Polygon_Attributes_Areas_Areas(writer, run.first->element);
-}
-
 void KN_Write_Each_Area(KN_ResultWriter& writer, const KN_AreaWalk& walk,
                         const std::function<void(KN_AreaSources sources)>& take) {
   const auto make_and_take = [&](KN_AreaSources sources) {

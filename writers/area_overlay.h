@@ -30,9 +30,8 @@ void KN_Write_Areas_Clip_With_MBR(KN_ResultWriter& writer, KN_Class& cls,
 // The polygons of a planar result that no reference names, as features without rows: its gaps.
 void KN_Write_Areas_Overlay_Final(KN_ResultWriter& writer, KN_Class& output);
 
-// Add a row for each source of a polygon, or of an indexed one, to the output feature.
+// Adds a row for each source of a polygon to the output feature.
 void KN_Write_Load_Polygon_Attributes_Areas_Areas(KN_ResultWriter& writer, int32_t polygon);
-void KN_Write_Load_Run_Attributes_Areas_Areas(KN_ResultWriter& writer, const KN_Run& run);
 
 // ---- The walks, for writers of tiles and chunks too. They follow KN_Write_Start.
 

@@ -39,7 +39,7 @@ void write_pieces(KN_ResultWriter& writer, KN_Class& areas, const std::function<
                                      KN_Write_Read_Record(writer, channel, run.first->element));
     if (!is_shared && !ends_group) return;
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
-    KN_Write_Load_Run_Attributes_Areas_Areas(writer, run);
+    KN_Write_Load_Polygon_Attributes_Areas_Areas(writer, run.first->element);
     is_shared ? shared(writer) : own(run.first->source);
   });
 }

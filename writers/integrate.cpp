@@ -129,7 +129,7 @@ void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph,
         open.for_writing(KN_Write_Find_Source(writer, KN_FTYPE_LINE, line).class_number);
     KN_ResultWriter_Assemble_Feature(writer, KN_Write_Read_Record(writer, channel, arc),
                                      ref->side != 0, {line_layer, line});
-    write_source(writer, sink, cls, KN_FTYPE_LINE, line, ref->output_id != -1);
+    write_source(writer, sink, cls, KN_FTYPE_LINE, line, ref->output_id != KN_NO_IDENTIFIER);
   }
   open.close();
   sink.remove(graph, image.kind(KN_FTYPE_LINE).ids, false);

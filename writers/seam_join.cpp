@@ -84,7 +84,6 @@ int64_t identifier_of_row(const KN_ImageTable& rows, int32_t record) {
   if (KN_Channel_Seek_Record(*rows.cache, rows.channel, record, words) != 1 ||
       KN_Channel_Read(*rows.cache, 1, sizeof id / sizeof words, &id) != 1)
     throw KN_STATUS_ATTRIBUTE_READ;
-  if (!std::in_range<int32_t>(id)) throw KN_STATUS_ID_TOO_LARGE;
   return id;
 }
 

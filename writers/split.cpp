@@ -9,13 +9,49 @@ namespace {
 
 constexpr int32_t kSiteAddPolygon = 1161;
 
+struct OutputPolygon {
+  int32_t source;  // number of its source in the first image, 0 for none
+  bool added;      // a new feature; else the source itself
+};
+
+// Gives the output feature the identifier of a polygon. One without sources gets a new one, which
+// the request remembers.
+OutputPolygon KN_Write_Resolve_Output_Fid(KN_ResultWriter& writer, KN_Class& cls, int32_t polygon) {
+  KN_RefTable& refs = *writer.request->polygon_refs;
+  if (const KN_RefRecord* ref = SkipList_Find_Id(refs, polygon)) {
+    writer.feature.id = ref->output_id;
+    return {ref->source, ref->output_id != ref->source_id};
+  }
+  KN_Check(KN_Fid_Get_New(writer.context, &cls, &writer.feature.id));
+  KN_Insert_At_Site(kSiteAddPolygon, [&] {
+    return refs.insert(
+        {.element = polygon, .layer = 0, .source = 0, .output_id = writer.feature.id});
+  });
+  return {0, true};
+}
+
+// Adds the rows of a polygon's sources and labels of layer 1. The last source gives the second
+// identifier.
+void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t polygon) {
+  const KN_OverlayRequest& request = *writer.request;
+  int64_t second_id = 0;
+  const KN_RefRecord* ref = SkipList_Find_Id(*request.polygon_refs, polygon);
+  for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref)) {
+    if (ref->layer != 1) continue;
+    KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref->source);
+    second_id = writer.feature.second_id;
+  }
+  if (request.label_refs) KN_Write_Load_Label_Attributes(writer, polygon);
+  writer.feature.second_id = second_id;
+}
+
 }  // namespace
 
 void KN_Write_Polygons_Split(KN_ResultWriter& writer, KN_Class& polygons) {
   KN_Write_Start(writer, polygons);
   KN_Write_Each_Record(writer, ".poly", [&](int32_t n, const KN_ResultHeader& header) {
     KN_ResultWriter_Assemble_Feature(writer, header);
-    const KN_OutputPolygon polygon = KN_Write_Resolve_Output_Fid(writer, polygons, n);
+    const OutputPolygon polygon = KN_Write_Resolve_Output_Fid(writer, polygons, n);
     KN_Write_Make_Feature(writer, KN_SHAPE_POLYGON);
     KN_Write_Load_Polygon_Split_Attributes(writer, n);
     if (polygon.added) {
@@ -41,32 +77,4 @@ void KN_Write_Polygons_Split_Lines(KN_ResultWriter& writer, KN_Class& output) {
     KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, ref->source);
     KN_Write_Add_Feature(writer, output);
   }
-}
-
-KN_OutputPolygon KN_Write_Resolve_Output_Fid(KN_ResultWriter& writer, KN_Class& cls,
-                                             int32_t polygon) {
-  KN_RefTable& refs = *writer.request->polygon_refs;
-  if (const KN_RefRecord* ref = SkipList_Find_Id(refs, polygon)) {
-    writer.feature.id = ref->output_id;
-    return {ref->source, ref->output_id != ref->source_id};
-  }
-  KN_Check(KN_Fid_Get_New(writer.context, &cls, &writer.feature.id));
-  KN_Insert_At_Site(kSiteAddPolygon, [&] {
-    return refs.insert(
-        {.element = polygon, .layer = 0, .source = 0, .output_id = writer.feature.id});
-  });
-  return {0, true};
-}
-
-void KN_Write_Load_Polygon_Split_Attributes(KN_ResultWriter& writer, int32_t polygon) {
-  const KN_OverlayRequest& request = *writer.request;
-  int64_t second_id = 0;
-  const KN_RefRecord* ref = SkipList_Find_Id(*request.polygon_refs, polygon);
-  for (; ref && ref->element == polygon; ref = KN_RefTable::after(ref)) {
-    if (ref->layer != 1) continue;
-    KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_AREA, ref->source);
-    second_id = writer.feature.second_id;
-  }
-  if (request.label_refs) KN_Write_Load_Label_Attributes(writer, polygon);
-  writer.feature.second_id = second_id;
 }

@@ -17,6 +17,14 @@ bool exceeds_pool(const KN_ResultWriter& writer, const KN_ShapeLayout& layout,
                                             most_segments, layout.has_z, layout.has_m);
 }
 
+// Gives the writer's feature the rows of the area that is cut, if the first polygon reference names
+// it.
+void KN_Write_Load_Source_Attribute_Rows(KN_ResultWriter& writer) {
+  const KN_RefRecord* first = writer.request->polygon_refs->first();
+  if (first && first->layer == 1)
+    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, first->source, kRowByRow);
+}
+
 }  // namespace
 
 int32_t KN_Subdivide_Grid_Dimension(int32_t segments, int32_t most_segments) {
@@ -88,10 +96,4 @@ void KN_Write_Areas_Subdivide_With_Tiles(KN_ResultWriter& writer, KN_Class& outp
                    most_segments);
     too_large(writer);
   });
-}
-
-void KN_Write_Load_Source_Attribute_Rows(KN_ResultWriter& writer) {
-  const KN_RefRecord* first = writer.request->polygon_refs->first();
-  if (first && first->layer == 1)
-    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, first->source, kRowByRow);
 }

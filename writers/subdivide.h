@@ -45,6 +45,3 @@ void KN_Write_Areas_Subdivide_For_Size(KN_ResultWriter& writer, KN_Class& output
 // more segments than that. No references are loaded.
 void KN_Write_Areas_Subdivide_With_Tiles(KN_ResultWriter& writer, KN_Class& output,
                                          int32_t most_segments, const KN_FeatureSink& too_large);
-
-// Gives the writer's feature the rows of that area, if the first polygon reference names it.
-void KN_Write_Load_Source_Attribute_Rows(KN_ResultWriter& writer);

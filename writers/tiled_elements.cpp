@@ -11,6 +11,14 @@
 
 namespace {
 
+// The tags of a line record in the order in which it is assembled. One that has none gets 1 at both
+// ends, since a seam run passes over pieces without.
+KN_PieceEnds KN_End_Tags(const KN_ResultHeader& header, bool reversed) {
+  const int32_t first = header.first_tag ? header.first_tag : 1;
+  const int32_t last = header.last_tag ? header.last_tag : 1;
+  return reversed ? KN_PieceEnds{last, first} : KN_PieceEnds{first, last};
+}
+
 class TileSink {
  public:
   TileSink(KN_ResultWriter& writer, const KN_TileOutput& output, KN_TileStatus& tile)
@@ -79,12 +87,6 @@ class TileSink {
 };
 
 }  // namespace
-
-KN_PieceEnds KN_End_Tags(const KN_ResultHeader& header, bool reversed) {
-  const int32_t first = header.first_tag ? header.first_tag : 1;
-  const int32_t last = header.last_tag ? header.last_tag : 1;
-  return reversed ? KN_PieceEnds{last, first} : KN_PieceEnds{first, last};
-}
 
 void KN_Write_Tile_Elements(KN_ResultWriter& writer, const KN_TileOutput& output,
                             const std::function<void(const KN_ElementSink& sink)>& write) {

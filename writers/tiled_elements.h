@@ -13,10 +13,6 @@
 #include "tiling/base/output_store.h"
 #include "writers/element_overlay.h"
 
-// The tags of a line record in the order in which it is assembled. One that has none gets 1 at both
-// ends, since a seam run passes over pieces without.
-KN_PieceEnds KN_End_Tags(const KN_ResultHeader& header, bool reversed);
-
 struct KN_TileOutput {
   KN_Class& cls;
   KN_FTYPE kind;

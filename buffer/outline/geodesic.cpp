@@ -202,9 +202,8 @@ void OvGeodesicPen::inner_join(const OvBufferJoin& join) {
   const bool trimmed = trim(offsets_.front());
   emit_held();
   const auto loses_wedge = [&] {
-    const double step = ov_geodesic_gap(globe_, held_.b, offsets_.front().a);
-    return step > style_.chord_height &&
-           ov_buffer_makes_detour(outline_, style_, line_.places.size(), step) &&
+    return ov_geodesic_gap(globe_, held_.b, offsets_.front().a) > style_.chord_height &&
+           ov_buffer_makes_detours(outline_, style_, line_.places.size()) &&
            !(covers_wedge(join, 1) && covers_wedge(join, -1));
   };
   if (!trimmed && (style_.favours_left || loses_wedge())) draw_to(line_.places[join.at], join.at);

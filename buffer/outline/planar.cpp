@@ -93,13 +93,22 @@ void OvPlanarPen::arc(const Offset& next, bool labelled) {
   sweep(next.a_from, from, to, label);
 }
 
+// Two offsets may cross although both run on beyond the centre of their turn. An offset that has
+// lost more than a half at either end would then run backwards.
 void OvPlanarPen::inner_join(const OvBufferJoin& join, Offset& next) {
-  const std::optional<OvCoord> crossing = ov_buffer_offsets_cross(outline_, held_, next);
+  const bool makes_detours = ov_buffer_makes_detours(outline_, style_, line_.points.size());
+  const auto loses_half = [&](const Offset& offset, const OvCoord& end, const OvCoord& crossing) {
+    const std::span points = line_.points;
+    return 4 * ov_squared_distance(end, crossing) >
+           ov_squared_distance(points[offset.a_from], points[offset.b_from]);
+  };
+  std::optional<OvCoord> crossing = ov_buffer_offsets_cross(outline_, held_, next);
+  if (crossing && makes_detours &&
+      (loses_half(held_, held_.b, *crossing) || loses_half(next, next.a, *crossing)))
+    crossing.reset();
   if (crossing) held_.b = next.a = *crossing;
   emit_held(false);
-  const double step = std::sqrt(ov_squared_distance(held_.b, next.a));
-  if (!crossing && ov_buffer_makes_detour(outline_, style_, line_.points.size(), step))
-    outline_.emit_vertex(line_.points[join.at], join.at);
+  if (!crossing && makes_detours) outline_.emit_vertex(line_.points[join.at], join.at);
 }
 
 void OvPlanarPen::flat_end(const OvBufferJoin& join) {
@@ -132,8 +141,8 @@ void OvPlanarPen::begin_cap(bool labelled) {
 void OvPlanarPen::join(const OvBufferJoin& join) {
   Offset next = offset_of(join.at, join.after);
   const double turn = within_turn(within_turn(held_.direction - kHalfTurn) - next.direction);
-  const double least = std::max(outline_.precision, kAngleNoise);
-  if (!join.first && !join.last && least < turn && turn <= least + kHalfTurn) {
+  const bool to_the_left = kAngleNoise < turn && turn <= kAngleNoise + kHalfTurn;
+  if (to_the_left && !join.first && !join.last) {
     inner_join(join, next);
   } else {
     if (!join.first) emit_held(join.labelled);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "buffer/outline/circle.h"
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/geodesic.h"
 #include "buffer/outline/planar.h"
@@ -208,6 +209,15 @@ OvBufferCaps caps_of(const Run& run, const OvBufferLine& line, OvBufferSide side
   return line.points.size() > 1 ? ov_buffer_end_caps(run.outline, line, side, end) : OvBufferCaps{};
 }
 
+OvBufferLine piece_of(const OvBufferLine& line, const OvBufferStretch& stretch) {
+  if (stretch.pieces == 1 || line.last() < 1) return line;
+  const int64_t last = line.last(), shared = 1 + last / stretch.pieces / 2;
+  const int64_t first = std::max<int64_t>(stretch.piece * last / stretch.pieces - shared, 0);
+  const int64_t end = std::max((stretch.piece + 1) * last / stretch.pieces, first + 1) + 1;
+  const auto cut = [&](auto all) { return all.empty() ? all : all.subspan(first, end - first); };
+  return {cut(line.points), cut(line.values), cut(line.sources)};
+}
+
 }  // namespace
 
 int32_t Ovproc_Copy_Lines(const OverlayControlData& request) {
@@ -282,8 +292,14 @@ int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, 
       request.IdToXYHook(run.work.params, OV_HOOK_OPERATION, run.record.feature, &style.distance,
                          &style.chord_height);
     if (!(style.distance > 0) || stretch.count == 0) return;
-    const OvBufferLine line = run.read(stretch);
-    style.caps = caps_of(run, line, side, end);
+    const OvBufferLine whole = run.read(stretch);
+    const OvBufferLine line = piece_of(whole, stretch);
+    style.caps = caps_of(run, whole, side, end);
+    style.caps.start &= line.points.begin() == whole.points.begin();
+    style.caps.end &= line.points.end() == whole.points.end();
+    if (!run.globe && line.values.empty())
+      style.slack = ov_buffer_chord_height(
+          style.distance, ov_buffer_num_circle_points(style.distance, style.chord_height));
     crossed_edge = draw(run, line, style, !request.SkipDelooping);
     run.write(line, 1, run.record.feature);
   });

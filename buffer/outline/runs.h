@@ -15,6 +15,10 @@ struct OvBufferStretch {
   int32_t record;
   int32_t first;  // from 1
   int32_t count;
+
+  // Of a line only that one of so many pieces. They are about equal, neighbours share a third of
+  // their points, and inner ends are flat.
+  int32_t piece = 0, pieces = 1;
 };
 
 // Every record as a line on the grid, without repeated vertices and without values.

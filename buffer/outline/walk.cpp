@@ -1,11 +1,14 @@
 #include "buffer/outline/walk.h"
 
+#include <algorithm>
+
 #include "buffer/outline/deloop.h"
+#include "buffer/outline/nearest.h"
 
 namespace {
 
-constexpr double kSlightStep = 0.1;  // from one offset to the next, of the distance
 constexpr std::size_t kFewPoints = 100;
+constexpr int32_t kMostPassedOver = 32;  // points in a row
 
 // How many lines end at a point; 1 without a table.
 int64_t ends_at(const OvWorkArea& work, const OvPoint& at) {
@@ -16,8 +19,31 @@ int64_t ends_at(const OvWorkArea& work, const OvPoint& at) {
   return ends;
 }
 
-bool is_last_attempt(const OvOutline& outline) {
-  return outline.work.params->request.SkipDelooping;
+// Whether the points between two others lead from one to the other, and lie that near to the way.
+bool run_between(std::span<const OvCoord> points, double slack) {
+  const OvCoord &a = points.front(), &b = points.back();
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const OvCoord &at = points[i], &before = points[i - 1];
+    const bool onwards = (at.x - before.x) * (b.x - a.x) + (at.y - before.y) * (b.y - a.y) > 0;
+    const double squared_gap = ov_squared_distance(at, ov_nearest_on_segment(at, a, b));
+    if (!onwards || squared_gap > slack * slack) return false;
+  }
+  return true;
+}
+
+// The points at which an offset has to turn, and the ends. Each end keeps the direction of its
+// segment, which says where its cap begins.
+std::vector<int32_t> turns_of(const OvBufferLine& line, double slack) {
+  std::vector<int32_t> turns{0};
+  for (int32_t i = 1; i < line.last(); ++i) {
+    const int32_t from = turns.back();
+    const bool passes = slack > 0 && 0 < from && i + 1 < line.last() &&
+                        i - from < kMostPassedOver &&
+                        run_between(line.points.subspan(from, i + 2 - from), slack);
+    if (!passes) turns.push_back(i);
+  }
+  turns.push_back(line.last());
+  return turns;
 }
 
 }  // namespace
@@ -51,14 +77,14 @@ std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const O
   return outline.from_grid(*crossing);
 }
 
-bool ov_buffer_makes_detour(const OvOutline& outline, const OvBufferStyle& style,
-                            std::size_t points, double step) {
-  if (!style.full()) return !is_last_attempt(outline) || step >= kSlightStep * style.distance;
+bool ov_buffer_makes_detours(const OvOutline& outline, const OvBufferStyle& style,
+                             std::size_t points) {
+  if (!style.full()) return true;
   return !(style.caps.start && style.caps.end) && !ov_buffer_spares_detours(outline, points);
 }
 
 bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points) {
-  return points > kFewPoints || is_last_attempt(outline);
+  return points > kFewPoints || outline.work.params->request.SkipDelooping;
 }
 
 void ov_buffer_line_full(OvBufferPen& pen, OvOutline& outline, const OvBufferLine& line,
@@ -84,14 +110,13 @@ void ov_buffer_line_full(OvBufferPen& pen, OvOutline& outline, const OvBufferLin
 
 void ov_buffer_line_side_pass1(OvBufferPen& pen, const OvBufferLine& line,
                                const OvBufferStyle& style) {
-  const bool forward = style.side == OvBufferSide::left;
-  const int32_t step = forward ? 1 : -1;
-  const int32_t from = forward ? 0 : line.last(), to = line.last() - from;
-  pen.begin(from, from + step);
-  for (int32_t i = from + step; i != to; i += step)
-    pen.join({.before = i - step,
-              .at = i,
-              .after = i + step,
-              .labelled = ov_buffer_join_needs_id(line, i)});
+  std::vector<int32_t> turns = turns_of(line, style.slack);
+  if (style.side == OvBufferSide::right) std::ranges::reverse(turns);
+  pen.begin(turns[0], turns[1]);
+  for (std::size_t k = 1; k + 1 < turns.size(); ++k)
+    pen.join({.before = turns[k - 1],
+              .at = turns[k],
+              .after = turns[k + 1],
+              .labelled = ov_buffer_join_needs_id(line, turns[k])});
   pen.end();
 }

@@ -29,6 +29,7 @@ struct OvBufferStyle {
   OvBufferCaps caps = {true, true};
   bool labels_joins = false;  // of a full outline; those of a one-sided one always get labels
   bool favours_left = false;  // a full outline need not reach as far on the right (geodesic.h)
+  double slack = 0;  // a one-sided one may pass over points so near to the way between two others
 
   bool full() const { return side == OvBufferSide::full; }
 };
@@ -60,13 +61,12 @@ struct OvBufferOffset {
 std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const OvBufferOffset& held,
                                                const OvBufferOffset& next);
 
-// Whether an inner join whose offsets end so far apart goes by way of its vertex, on a line of so
-// many points. The detours of a fine arc all meet in its centre, which may be too many for a
-// dissolve: the last attempt at a line, which leaves its loops in, makes none at slight turns.
-bool ov_buffer_makes_detour(const OvOutline& outline, const OvBufferStyle& style,
-                            std::size_t points, double step);
+// Whether the inner joins of a line of so many points go by way of their vertices.
+bool ov_buffer_makes_detours(const OvOutline& outline, const OvBufferStyle& style,
+                             std::size_t points);
 
-// Whether a flat end of a full outline has to make up for detours that are not made.
+// Whether a flat end of a full outline has to make up for detours that are not made. The last
+// attempt at a line, which leaves its loops in, makes none.
 bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points);
 
 // Draws one outline of one line. It holds the offset of the segment that it is on, since only the

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr int32_t kPieces = 8;
+
 // The first and the last vertex of every part.
 std::vector<KN_ShapeVertex> ends_of(const int32_t* shape) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
@@ -79,14 +81,36 @@ class Attempt {
     return outlines;
   }
 
-  KN_KeptShapes green_part(const KN_Stretch& part, KN_BufferPieces pieces) {
-    const bool on_track = &context_ != &op_.context;
+  // The outline must be the last that was drawn, and still is so afterwards. The detours of a fine
+  // arc (walk.h) all meet in its centre: where they are too many for one dissolve, the line is
+  // taken in pieces.
+  KN_KeptShapes dissolve(const KN_Stretch& part, KN_LineOutline& outline, KN_BufferPieces pieces) {
+    const bool on_track = &context_ != &op_.context, makes_detours = run_.green_first();
     const KN_Setup setup = on_track && !op_.options.one_sided() ? KN_Setup::Buffer_Dissolve
                                                                 : KN_Setup::Buffer_Raw_Dissolve;
+    const KN_RefusalWatch watch;
+    try {
+      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1},
+                                         {setup, on_track && !makes_detours, pieces});
+    } catch (const KN_Status& status) {
+      const bool divides = makes_detours && part.pieces <= part.count;
+      if (status.code != OV_CRACK_OVERFLOW || !divides || watch.host_refused()) throw;
+    }
+    KN_KeptShapes group;
+    KN_Stretch piece = part;
+    piece.pieces *= kPieces;
+    piece.piece *= kPieces;
+    for (int32_t k = 0; k < kPieces; ++k, ++piece.piece) {
+      KN_LineOutline drawn = draw(piece);
+      std::ranges::move(dissolve(piece, drawn, KN_BufferPieces::whole), std::back_inserter(group));
+    }
+    outline = draw(part);
+    return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve, pieces);
+  }
+
+  KN_KeptShapes green_part(const KN_Stretch& part, KN_BufferPieces pieces) {
     KN_LineOutline outline = timed("rawgeneration", [&] { return draw(part); });
-    KN_KeptShapes polygons = timed("rawdissolve", [&] {
-      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1}, {setup, on_track, pieces});
-    });
+    KN_KeptShapes polygons = timed("rawdissolve", [&] { return dissolve(part, outline, pieces); });
     // The split would drop what lies beyond the edge of the span, away from the line.
     if (!how_.splits || polygons.empty() || context_.buffer.crossed_edge) return polygons;
     return timed("onesidedsplit",

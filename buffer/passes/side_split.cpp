@@ -13,8 +13,11 @@
 namespace {
 
 constexpr double kMostShift = 4;  // of a vertex by the dissolves, in tolerances
-constexpr double kTurns[] = {0, 90, 75, 60, 45, 30, 15};  // of a way out, in degrees
-constexpr double kMostLongitudes = 5;                     // of a way out that may be drawn straight
+
+// Of a way out, in degrees towards the other side.
+constexpr double kTurns[] = {0, 90, 75, 60, 45, 30, 15, -15, -30, -45, -60, -75, -90};
+
+constexpr double kMostLongitudes = 5;  // of a way out that may be drawn straight
 
 // The stretch of an outline between its tags. The buffer lies on its right.
 class Cut {
@@ -68,8 +71,10 @@ class Cut {
     const OvLineEnd around(op_.globe, line, distance_);
     for (const double away : kTurns) {
       const double turn = -inwards(end) * away;
+      const bool has_cap = number != tags_[end];
+      if (away < 0 && has_cap) break;  // which would lose some of it
       if (!around.is_free(turn)) continue;
-      if (turn == 0 && number != tags_[end]) return;
+      if (turn == 0 && has_cap) return;
       const OvCoord tip = around.place(turn, distance_);
       if (op_.globe && std::abs(tip.x - line.front().x) > kMostLongitudes) continue;
       tags_[end] = number - inwards(end);

@@ -6,7 +6,7 @@
 // To part the two sides the cut must go on from both ends until it has left the buffer. Such a way
 // out takes no land from another stretch of the line as long as its own end is the nearest point of
 // the line all along it (line_end.h). It runs straight on where it can, else towards the other
-// side.
+// side, and without a cap to the buffer's own side too.
 
 #include "buffer/passes/line_steps.h"
 

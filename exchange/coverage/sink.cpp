@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <limits>
 #include <utility>
 
@@ -44,8 +45,21 @@ Files files_of(const OvParamBlock& params, KN_CoverageResult result) {
           .node_parentage = !(points && transfers_labels)};
 }
 
+// A run without a name for its results takes that of its last layer, but it may not replace what it
+// reads unasked.
+bool names_source(const OvParamBlock& params) {
+  if (params.request.OutputRoot[0]) return false;
+  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
+    OvSource source;
+    std::error_code missing;
+    return ov_input_parse_source(layer.source, source) == 0 &&
+           std::filesystem::equivalent(source.name, params.output_root, missing);
+  });
+}
+
 void open_coverage(Coverage& coverage, const OvParamBlock& params) {
   const std::string path = params.output_root;
+  KN_Coverage_Require(!names_source(params), OV_COVERAGE_FILE);
   KN_Coverage_Require(feskar_coverage_exists(path) ? coverage.open(path)
                                                    : coverage.create(path, params.precision_kind),
                       OV_COVERAGE_FILE);
@@ -57,7 +71,6 @@ void create_topology(KN_CoverageOutput& out, const Files& files) {
     KN_Coverage_Open_Table(general, out.coverage, CoverageTableKind::general,
                            OV_COVERAGE_GENERAL_TABLE);
   }
-  ParentageFile::remove_all(out.coverage.path());
   KN_Coverage_Require(out.coverage.clear_topology() && out.arcs.create(out.coverage),
                       OV_COVERAGE_ARC_WRITE);
   if (files.polygons)
@@ -185,6 +198,9 @@ void KN_Coverage_Close_Output(OvWorkArea& work) {
   KN_Coverage_Require(
       out->coverage.store_bounds(out->box, work.params->xy_used) && out->coverage.commit(),
       OV_COVERAGE_CLOSE);
+  if (out->arcs.is_open()) ParentageFile::remove_all(out->coverage.path());
+  for (ParentageFile* file : {&out->polygon_parentage, &out->line_parentage, &out->node_parentage})
+    KN_Coverage_Require(file->put_in_place(), OV_COVERAGE_CLOSE);
 }
 
 // ---- Arcs and nodes

@@ -1,11 +1,8 @@
 #include "exchange/shapefile/shapefile_output.h"
 
-#include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <memory>
 
-#include "ovproc/output/point_writers.h"
 #include "platform/shapefile.h"
 
 struct KN_ShapefileOutput {
@@ -32,16 +29,6 @@ constexpr double kLargestMeasure = 1000000;
 KN_ShapefileOutput& output_of(OvWorkArea& work) {
   if (!work.shapefiles) work.shapefiles = std::make_shared<KN_ShapefileOutput>();
   return *work.shapefiles;
-}
-
-// The points of layers are read a second time as they are written, and would be gone by then.
-bool is_still_to_be_read(const OvParamBlock& params, const std::string& name) {
-  if (params.has_labels() || ov_output_vertex_points(params)) return false;
-  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
-    std::error_code missing;
-    return layer.type == OvKind::point &&
-           std::filesystem::equivalent(layer.source, name + ".shp", missing);
-  });
 }
 
 void add_vertex(const OvWorkArea& work, ShapefileShape& shape, const OvPoint& at) {
@@ -96,7 +83,6 @@ int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name) {
 }
 
 int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint) {
-  if (is_still_to_be_read(*work.params, name)) return OV_SHAPEFILE_OPEN;
   const ShapefileType type = multipoint ? ShapefileType::multipoint : ShapefileType::point;
   return output_of(work).points.writer.create(name, type, kPointColumns);
 }

@@ -3,7 +3,8 @@
 // Results into shapefiles: of polygons, of lines and of points, one of each at a time. Vertices
 // gather in a working shape until it is written, as the record with the next "ID", from 1.
 //
-// The files belong to the run and are closed with it at the latest. Names are without ".shp".
+// The files belong to the run. Until they are closed, a file that they replace stays, also where it
+// is a source; a run that ends before that leaves none. Names are without ".shp".
 // Answers are 0 or a status: 7 or 28 for a file that cannot be made, 30 for a value that does not
 // fit its column, 31 for a write that fails.
 
@@ -11,8 +12,6 @@
 
 int32_t KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name);
 int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name);
-
-// 7 too in place of a source whose points the run has yet to copy.
 int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint);
 
 // The first vertex of a shape begins a part in any case.

@@ -7,7 +7,6 @@
 #include "exchange/segment.h"
 #include "ovproc/base/coords.h"
 #include "ovproc/input/line_segments.h"
-#include "ovproc/input/pre_overlay.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
 #include "ovproc/output/layer_points.h"
@@ -44,7 +43,7 @@ class Shapes {
   template <class Take>
   int32_t each_shape(Take take) {
     for (record.feature = 1; record.feature <= file_.records(); ++record.feature) {
-      if (!file_.read(record.feature - 1, shape_) || escapes_window()) return OV_SHAPEFILE_READ;
+      if (!file_.read(record.feature - 1, shape_)) return OV_SHAPEFILE_READ;
       if (shape_.part_starts.size() > kMostParts) return OV_SHAPEFILE_PARTS;
       record.coords.resize(shape_.points());
       std::ranges::transform(shape_.x, shape_.y, record.coords.begin(), [](double x, double y) {
@@ -74,19 +73,6 @@ class Shapes {
   OvFeatureRecord record;
 
  private:
-  // The window of the run was made of the extents that the files claim.
-  bool escapes_window() const {
-    const OvParamBlock& params = *record.work.params;
-    if (!params.filtering || shape_.points() == 0) return false;
-    const OvCoordConversion& c = record.work.frame.mapping;
-    const OvBox claimed = params.layers[record.layer - 1].extent.grown(kWindowMargin);
-    const KN_Mbr box = shape_.box();
-    return ov_coord_x_to_grid(c, box.xmin) < claimed.xmin ||
-           ov_coord_x_to_grid(c, box.xmax) > claimed.xmax ||
-           ov_coord_y_to_grid(c, box.ymin) < claimed.ymin ||
-           ov_coord_y_to_grid(c, box.ymax) > claimed.ymax;
-  }
-
   ShapefileReader file_;
   ShapefileShape shape_;
 };
@@ -120,20 +106,23 @@ OvSides line_sides(const OvFeatureRecord& record, const OvKeyList& feature,
 
 }  // namespace
 
-// A header that claims too much would make the grid so coarse that the features vanish.
+// A header need not be true: one that claims too much would make the grid so coarse that the
+// features vanish, and some writers leave it empty or as it was. But so would a shape with a broken
+// number, which must come out as a point beyond the grid.
 int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
+  constexpr double kFarthest = 1e6;  // times what the header claims
   ShapefileReader file(name);
   if (!file.is_open()) return OV_SHAPEFILE_OPEN;
-  KN_Mbr reached = KN_EMPTY_MBR;
+  extent = KN_EMPTY_MBR;
   ShapefileShape shape;
   for (int32_t record = 0; record < file.records(); ++record) {
     if (!file.read(record, shape)) return OV_SHAPEFILE_READ;
-    reached = shape.box(reached);
+    extent = shape.box(extent);
   }
-  extent = file.extent();
-  const KN_Mbr both{std::max(extent.xmin, reached.xmin), std::max(extent.ymin, reached.ymin),
-                    std::min(extent.xmax, reached.xmax), std::min(extent.ymax, reached.ymax)};
-  if (both.xmin <= both.xmax && both.ymin <= both.ymax) extent = both;
+  const KN_Mbr& claimed = file.extent();
+  const double size = std::max(claimed.xmax - claimed.xmin, claimed.ymax - claimed.ymin);
+  const double reach = std::max(extent.xmax - extent.xmin, extent.ymax - extent.ymin);
+  if (size > 0 && !(reach <= kFarthest * size)) extent = claimed;
   return 0;
 }
 

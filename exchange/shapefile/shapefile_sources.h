@@ -8,8 +8,8 @@
 
 #include "ovproc/base/work_area.h"
 
-// As much of the header's extent as the shapes reach; KN_EMPTY_MBR without records. The name is
-// without ".shp".
+// What the shapes reach, whatever the header says; KN_EMPTY_MBR without any. The name is without
+// ".shp".
 int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent);
 
 // These take a layer's index. Areas come from files of polygons, else 10; where polygons are built

@@ -16,7 +16,6 @@ namespace {
 
 constexpr int64_t kMostNumber = 0xFFFFFFF;
 constexpr int32_t kOutside = 1;  // the polygon around all others
-constexpr int32_t kNoColumn = -1;
 constexpr std::string_view kBlanks = " \t\r\v\f";
 
 using Row = std::array<int64_t, 6>;
@@ -33,9 +32,9 @@ struct Table {
   int32_t path_columns;  // the first so many name the line, chain or ring
   bool range_first;      // the point is checked before the limits
   std::span<const Limit> limits;
-  void (*set_sides)(OvFeatureRecord& record, const Row& from, const Row& to,
-                    OvFileSegment& segment);
-  int32_t left_column = kNoColumn, right_column = kNoColumn;  // of the polygons outlined
+  // Gives a segment its sides, and to the outlines what it is part of.
+  void (*set_sides)(OvFeatureRecord& record, const Row& from, const Row& to, OvFileSegment& segment,
+                    KN_OutlineCheck& outlines);
 };
 
 // --- The three tables ---
@@ -48,6 +47,7 @@ OvFileSide layer_side(OvWorkArea& work, int64_t number) {
 
 // References to regions number the features of all layers in a row, so each must be counted.
 OvFileSide polygon_side(OvFeatureRecord& record, int64_t number) {
+  if (number == kOutside && !record.work.params->layers[record.layer - 1].has_outside()) return {};
   const auto polygon = static_cast<int32_t>(std::abs(number));
   int32_t& features = record.work.params->layers[record.layer - 1].features;
   features = std::max(features, polygon);
@@ -66,7 +66,8 @@ enum Column { kLine, kX, kY, kLeft, kRight, kColumns };
 constexpr Limit kLimits[] = {{kLeft, kMaxLayers, OV_TEXT_LAYER},
                              {kRight, kMaxLayers, OV_TEXT_LAYER}};
 
-void set_sides(OvFeatureRecord& record, const Row&, const Row& to, OvFileSegment& segment) {
+void set_sides(OvFeatureRecord& record, const Row&, const Row& to, OvFileSegment& segment,
+               KN_OutlineCheck&) {
   segment.left = layer_side(record.work, to[kLeft]);
   segment.right = layer_side(record.work, to[kRight]);
 }
@@ -83,12 +84,15 @@ constexpr Limit kLimits[] = {{kChain, kMostNumber, OV_TEXT_CHAIN},
                              {kLeft, kMostNumber, OV_TEXT_LEFT_POLYGON},
                              {kRight, kMostNumber, OV_TEXT_RIGHT_POLYGON}};
 
-void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegment& segment) {
+void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegment& segment,
+               KN_OutlineCheck& outlines) {
   segment.left = chain_side(record, from[kLeft]);
   segment.right = chain_side(record, from[kRight]);
+  outlines.add_between(std::abs(from[kLeft]), std::abs(from[kRight]), segment.from.at,
+                       segment.to.at);
 }
 
-constexpr Table kTable{kColumns, kX, kChain + 1, true, kLimits, set_sides, kLeft, kRight};
+constexpr Table kTable{kColumns, kX, kChain + 1, true, kLimits, set_sides};
 
 }  // namespace chains
 
@@ -101,14 +105,19 @@ constexpr Limit kLimits[] = {{kPolygon, kMostNumber, OV_TEXT_POLYGON},
                              {kChain, kMostNumber, OV_TEXT_CHAIN},
                              {kAdjacent, kMostNumber, OV_TEXT_LEFT_POLYGON}};
 
-// The adjacent polygon brings its own bit when its ring comes by.
-void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegment& segment) {
-  segment.left = polygon_side(record, from[kAdjacent]);
-  segment.left.mask = 0;
+// The adjacent polygon brings its own bit when its ring comes by, unless the store then keeps only
+// what that ring says. Where there is no key for the outside, it brings its key too.
+void set_sides(OvFeatureRecord& record, const Row& from, const Row&, OvFileSegment& segment,
+               KN_OutlineCheck& outlines) {
+  const OvWorkArea& work = record.work;
+  if (work.params->layers[record.layer - 1].has_outside())
+    segment.left = polygon_side(record, from[kAdjacent]);
+  if (!work.store.rules.keep_masks) segment.left.mask = 0;
   segment.right = polygon_side(record, from[kPolygon]);
+  outlines.add(std::abs(from[kPolygon]), segment.from.at, segment.to.at);
 }
 
-constexpr Table kTable{kColumns, kX, kRing + 1, true, kLimits, set_sides, kNoColumn, kPolygon};
+constexpr Table kTable{kColumns, kX, kRing + 1, true, kLimits, set_sides};
 
 }  // namespace rings
 
@@ -148,12 +157,8 @@ void join_rows(OvFeatureRecord& record, const Table& table, const Row& from, con
   if (start == end || !std::equal(from.begin(), from.begin() + table.path_columns, to.begin()))
     return;
   OvFileSegment segment{.from = KN_Input_Vertex(record, start), .to = KN_Input_Vertex(record, end)};
-  table.set_sides(record, from, to, segment);
+  table.set_sides(record, from, to, segment, outlines);
   KN_Input_Add_Segment(record.work, segment);
-  const auto polygon = [&](int32_t column) {
-    return column == kNoColumn ? 0 : std::abs(from[column]);
-  };
-  outlines.add_between(polygon(table.left_column), polygon(table.right_column), start, end);
 }
 
 int32_t read_table(OvWorkArea& work, int32_t layer, const Table& table) {

@@ -56,13 +56,13 @@ KN_API KN_Status KN_Buffer_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* 
 
 // Buffers lines; a distance counts without its sign. Side (66, 11, 12): both, the left or the
 // right. End (68, 67): round or flat; a closed line always has round ones. A line that crosses or
-// touches itself may have some of its one-sided buffer on its other side. A class of lines gets the
-// raw outlines (see KN_Raw_Buffer), those of a full, round buffer in stretches of about 400
-// vertices.
+// touches itself, or winds closely around one of its ends, may have some of its one-sided buffer on
+// its other side. A class of lines gets the raw outlines (see KN_Raw_Buffer), those of a full,
+// round buffer in stretches of about 400 vertices.
 //
 // For planar output, lines without Z are first joined where their ends meet. A full buffer is round
-// there, a line shorter than the graph's tolerance vanishes, and Transform_Feature sees the joined
-// lines. With the parallel factor 100 the work is shared among up to ten threads.
+// there, and Transform_Feature sees the joined lines. With the parallel factor 100 the work is
+// shared among up to ten threads.
 //
 // A line that cannot be buffered may be left out without a failure; the buffer log then names it.
 // Outlines, and buffers that threads have made line by line, are numbered by the context's running

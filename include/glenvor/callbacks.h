@@ -49,16 +49,18 @@
   X(Table_Get_Feature_Iterator, void* cls, void** iterator)                                         \
   /* The selection is a null-terminated array of pointers to identifiers. */                        \
   X(Set_Get_Feature_Iterator, int64_t** selection, void* cls, void** iterator)                      \
-  /* Gives an identifier that no feature of the class has. */                                       \
+  /* Gives an identifier that no feature of the class has and no earlier call has given: several    \
+     may be asked for before the first is used. */                                                  \
   X(Fid_Get_New, void* graph, void* cls, int64_t* fid)                                              \
   /* The identifiers of an error feature, and what one stands for: glenvor/host_data.h. */          \
   X(ErrorFid_Get, KN_Class* error_class, int32_t class1, int64_t id1, int32_t class2, int64_t id2,  \
     int32_t rule, int64_t* fid, int64_t* second_id)                                                 \
   X(ErrorInfo_Get, KN_Class* error_class, int64_t fid, int64_t second_id, int32_t* rule,            \
     int32_t* class1, int64_t* id1, int32_t* class2, int64_t* id2, int32_t* flag)                    \
-  /* Stores a copy of the feature; the record is used again for the next one. */                    \
+  /* Stores a copy of the feature; the record is used again for the next one. Some operations       \
+     number their features themselves: where the class has that one, the host gives another. */     \
   X(Class_Add_Feature, void* cls, KN_Feature* feature)                                              \
-  /* Replaces the feature of that identifier by a copy. */                                          \
+  /* Replaces the feature of that identifier by a copy, but for its `part`, which stays. */         \
   X(Class_Update_Feature, void* cls, KN_Feature* feature)                                           \
   /* Is given the second identifier that the feature was lent with. */                              \
   X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
@@ -74,7 +76,7 @@
   X(Distress_Report, KN_Status status, void* graph, int32_t done, int32_t total)                    \
   /* Asked a few times a second: any failure stops the operation. */                                \
   X(Interrupt_Call, void* graph)                                                                    \
-  /* So many features of a step are processed. */                                                   \
+  /* So many features of a step are processed. Only the joining of what tiles have cut is told. */  \
   X(Progress_Call, void* graph, int32_t step, int32_t steps, int32_t processed, int32_t total)      \
   /* The pairs that a relate has found, and the features that it had to drop: glenvor/relate.h. */  \
   X(Graph_Output_Binary_Relation, KN_RelationTupleBuffer* buffer)                                   \

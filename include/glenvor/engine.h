@@ -6,9 +6,10 @@
 
 #include "glenvor/records.h"
 
-// Starts are counted. The last stop closes every context that is still open. Where the user has
-// switched logging on, a first start that cannot open the log fails with {2, 109}, {2, 253} or
-// {2, 255}; it counts all the same.
+// Starts are counted. The last stop closes every context that is still open, or answers {2, 31}
+// while an operation runs on one; a stop without a start does nothing. Where the user has switched
+// logging on, a first start that cannot open the log fails with {2, 109}, {2, 253} or {2, 255}; it
+// counts all the same.
 KN_API KN_Status KN_Engine_Start();
 KN_API KN_Status KN_Engine_Stop();
 
@@ -18,7 +19,8 @@ KN_API KN_Status KN_Context_Open(void** context);
 KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
 
 // Frees the context with its graphs, classes and shapes, but calls no callback: close graphs and
-// classes first where the host must learn of it. {2, 4} when the context is not open.
+// classes first where the host must learn of it. {2, 4} when the context is not open, {2, 31}
+// while an operation runs on it.
 KN_API KN_Status KN_Context_Close(void* context);
 
 // Precision of computed coordinates: KN_OPTION_PRECISION_DOUBLE (the default), _SINGLE or _FULL.

@@ -124,7 +124,8 @@ KN_API KN_Status KN_ErrorFid_Get(void* context, KN_Class* error_class, int32_t c
                                  int32_t class2, int64_t id2, int32_t rule, int64_t* fid,
                                  int64_t* second_id);
 
-// The same backwards: what an existing error stands for.
+// The same backwards: what an existing error stands for. `flag` is 0 when an error of areas is
+// found again by its vertices, else by the ground that it covers.
 KN_API KN_Status KN_ErrorInfo_Get(void* context, KN_Class* error_class, int64_t fid,
                                   int64_t second_id, int32_t* rule, int32_t* class1, int64_t* id1,
                                   int32_t* class2, int64_t* id2, int32_t* flag);

@@ -9,7 +9,7 @@
 // host; everything else is released, and the context is as it was.
 //
 // One operation at a time runs on a context: {2, 31} for a second one, which leaves the first
-// undisturbed. A class that is null gives {2, 58}.
+// undisturbed. The classes of a call belong to one context; one that is null gives {2, 58}.
 //
 // Operations may follow each other on a context in any order. Only this outlasts one:
 //
@@ -18,9 +18,6 @@
 //   - the counts of KN_ProcessStats, the running counter and the queueing of glenvor/host_data.h
 //   - the memory allowed for a tile. The context's first tiled operation settles it, one on tracks
 //     perhaps at half; it decides only where tiles are split
-//   - after an operation that dissolves seams in several stages (tiled dissolve, integration,
-//     labeled areas, overlays with two outputs), an offset on the step and the number of steps that
-//     Progress_Call is told. It holds for all contexts, until the engine is started anew
 //
 // Where there is an `area`, features are read whose envelope meets it; null stands for the extent
 // of the graph. Results are exact to the graph's XY tolerance. Options that can be
@@ -483,9 +480,10 @@ KN_API KN_Status KN_Areas_Create_From_Areas(const KN_Mbr* area, KN_Class* areas,
 //
 // With areas there are three forms. _SEQ runs on the caller's thread. _PRL runs on 1, 4, 8 or 10
 // tracks (else {-1, -1}) from level 2 at least, and writes no outlines; the order of its features
-// may vary from call to call, and the engine may number them itself. {2, 331} when the host refuses
-// one that was kept for the end. The first form takes _PRL when the setting "Parallel" is above 0
-// or the context's factor is 100. All take KN_OPTION_INTERSECTION_QUEUED for an intersection.
+// may vary from call to call, and the engine may number them itself. {2, 331}, or {2, 341} for the
+// points of batches, when the host refuses one that was kept for the end. The first form takes _PRL
+// when the setting "Parallel" is above 0 or the context's factor is 100. All take
+// KN_OPTION_INTERSECTION_QUEUED for an intersection.
 //
 // Some calls with areas are tried in batches of features first, before any argument is checked.
 // Those take a null extent, cut nothing at the extent and send no tile events. WHEN THEY SUCCEED
@@ -537,9 +535,8 @@ KN_API KN_Status KN_Points_Overlay_With_Areas_Tiled_PRL(int32_t tracks, const KN
                                                         KN_OPTION parts, int32_t start_level,
                                                         int32_t bottom_level, FILE* log);
 
-// Of two output classes one may be null ({2, 171} for both). These two report the steps of their
-// seams as 1 to 4 of 4, and the engine's later reports stay shifted by 2 until it is started anew.
-// The lines may be overlaid with themselves. A planar overlay with paths writes no lines.
+// Of two output classes one may be null ({2, 171} for both). The lines may be overlaid with
+// themselves. A planar overlay with paths writes no lines.
 KN_API KN_Status KN_Lines_Overlay_With_Lines_Tiled(const KN_Mbr* extent, KN_Class* input,
                                                    KN_Class* overlay, KN_Class* lines,
                                                    KN_Class* points, KN_Class* tile_class,

@@ -160,8 +160,8 @@ struct KN_GraphParams {
   int32_t host_word;
   char host_bytes_2[92];
   KN_Mbr extent;        // covers all data of the graph
-  double xy_tolerance;  // above 0
-  double z_tolerance;   // 0: none
+  double xy_tolerance;  // above 0, and raised to the smallest that the grid allows
+  double z_tolerance;   // of heights, in validations and tiled or chunked integrations; 0: none
   double further_tolerance;
   int32_t further[2];
   char text[136];
@@ -261,10 +261,11 @@ struct KN_Attribute {
   KN_AttributeValue value;
 };
 
-// A result has one row for each row of its sources that it inherits.
+// Of a feature that the host lends only the first row counts, except in the subdivisions. A result,
+// and a feature that is updated, has one for each source that it inherits from.
 struct KN_AttributeRow {
   int16_t count;
-  KN_Attribute** attributes;  // null-terminated
+  KN_Attribute** attributes;  // null-terminated all the same
 };
 
 // A feature on its way between host and engine. The record frees nothing: shape, rows and parentage

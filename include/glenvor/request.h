@@ -25,8 +25,8 @@
 //              "map.cov.region.NAME" are its regions
 //   run.poly   a record channel of the context; also ".reg", ".rte" and ".pnt"
 //
-// Text tables hold whole numbers on the grid. Beside each stands a file "NAME.bnd" with its extent:
-// X minimum, X maximum, Y minimum, Y maximum.
+// Text tables hold whole numbers on the grid, parted by blanks. Beside "map.cx" stands "map.bnd"
+// with its extent: X minimum, X maximum, Y minimum, Y maximum.
 //
 // ---- The selection
 //

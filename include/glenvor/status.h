@@ -191,9 +191,8 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_CHANNEL_TOO_LONG = 272,  // of these: a channel cannot grow any more
   KN_STATUS_SPILL_WRITE = 275,       // of these: a temporary file cannot be written
   KN_STATUS_SPILL_READ = 279,        // of these: a temporary file cannot be read
-  KN_STATUS_CHANNEL_LAST = 283,
-  KN_STATUS_CHANNEL = 285,                 // any other channel failure
-  KN_STATUS_MEMORY_ESTIMATE = 287,         // a tile's input is estimated not to fit in memory
+  KN_STATUS_CHANNEL = 285,           // any other channel failure
+  KN_STATUS_MEMORY_ESTIMATE = 287,   // a tile's input is estimated not to fit in memory
   KN_STATUS_SEGMENTS_OF_MULTIPOINT = 288,  // segments are asked of a multipoint
   KN_STATUS_SEGMENTS_OF_POINT = 289,       // or of a point
   KN_STATUS_NOT_STARTED = 291,             // the engine is not started
@@ -273,7 +272,6 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_TABLE_PX = 35,                          // ".px"
   OV_TABLE_CT = 36,                          // ".ct"
   OV_TABLE_PARENTAGE = 38,                   // ".par", ".lpr" or ".npr"
-  OV_GRID_CELLS = 40,                        // no size of grid cells fits the data
   OV_COVERAGE_ARC_TABLE = 43,                // a coverage's table of arcs cannot be made
   OV_COVERAGE_POLYGONS = 46,                 // the polygon-arc lists of a coverage cannot be opened
   OV_COVERAGE_POLYGON_READ = 47,             // nor one of them read

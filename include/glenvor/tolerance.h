@@ -22,8 +22,8 @@ KN_API KN_Status KN_Mbr_Get_Maximum_Tolerance(const KN_Mbr* extent, KN_OPTION pr
 KN_API KN_Status KN_Get_Minimum_XYTolerance(double xy_scale, double* tolerance);
 KN_API KN_Status KN_Get_Minimum_ZTolerance(double z_scale, double* tolerance);
 
-// Scales and false origins for a graph that holds data of this extent. An empty Z or M range (its
-// maximum not above its minimum) gives a scale of 0.
+// Scales and false origins for a graph that holds data of this extent: `false_x` is the x_origin of
+// KN_GraphParams. An empty Z or M range (its maximum not above its minimum) gives a scale of 0.
 KN_API KN_Status KN_GetFenwoldConvParamsFromExtents(KN_OPTION precision, const KN_Mbr* extent,
                                                     double zmin, double zmax, double mmin,
                                                     double mmax, double* xy_scale, double* false_x,

@@ -334,8 +334,8 @@ int32_t outside_mode(const OvParamBlock& params, OvSourceKind source, OvKind typ
   // A run that tells its areas by their features would take the outside for one of them.
   const bool by_features = params.code_is(OV_OP_COVERAGE_RINGS) || params.markers.feature_overlay ||
                            params.integrates() || params.splits_polygons();
-  if (source == OvSourceKind::coverage) return by_features ? 2 : 1;
-  return 0;
+  if (by_features) return 2;
+  return source == OvSourceKind::coverage ? 1 : 0;
 }
 
 int32_t look_at_sources(OvParamBlock& params) {

@@ -53,9 +53,10 @@ void by_features(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& le
 template <ClassifySegment classify>
 void between_unlike_areas(const Pass& pass, OvSegmentRecord& segment, OvSegmentRecord& left) {
   classify(pass, segment, left);
-  if (ov_classlist_same_keys(left.classes->right, segment.classes->right)) {
-    segment.selected_left = segment.selected_right = false;
-  }
+  if (!segment.selected() || !ov_classlist_same_keys(left.classes->right, segment.classes->right))
+    return;
+  segment.selected_left = segment.selected_right = false;
+  ov_classify_hang_piece(left, segment);  // with what will hang on it
 }
 
 // The masks count how often outlines run clockwise around each side. Only the border of what they

@@ -109,9 +109,8 @@ void classify_nonplanar_point(const OvWorkArea& work, OvHalvesAtPoint& halves) {
   for (OvHalfSegment* half : halves) half->vertex->node = false;
 }
 
-// `layers_of` gives the layers that meet at a vertex.
-template <class LayersOf>
-int32_t classify_vertices(OvWorkArea& work, LayersOf layers_of) {
+// Judges each vertex by the layers that meet there. It needs one of `required`.
+int32_t classify_vertices(OvWorkArea& work, uint32_t required) {
   if (const int32_t status = begin(work, ov_classify_load_program)) return status;
   const OvVertex* last = nullptr;
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
@@ -119,7 +118,8 @@ int32_t classify_vertices(OvWorkArea& work, LayersOf layers_of) {
     OvVertex& vertex = *half->vertex;
     if (&vertex == last) continue;
     last = &vertex;
-    vertex.node &= ov_classify_eval_layers(work.program, layers_of(vertex.classes));
+    const uint32_t layers = ov_classify_layers(vertex.classes);
+    vertex.node &= (layers & required) && ov_classify_eval_layers(work.program, layers);
   }
   return 0;
 }
@@ -140,12 +140,9 @@ int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work) {
 }
 
 int32_t ov_classify_points_lines(OvWorkArea& work) {
-  return classify_vertices(work, [](const OvClassList* list) {
-    const uint32_t layers = ov_classify_layers(list);
-    return layers & ov_layer_bit(1) ? layers : 0;
-  });
+  return classify_vertices(work, ov_layer_bit(1));
 }
 
 int32_t ov_classify_points_points(OvWorkArea& work) {
-  return classify_vertices(work, ov_classify_layers);
+  return classify_vertices(work, ~0u);
 }

@@ -3,12 +3,14 @@
 // The segments that a crack pass has met in one cell, newest first.
 //
 // Most cells hold a few segments, linked in a chain. Where many gather, what the chain holds moves
-// from time to time to its crowd: a tree in the order of arrival, whose nodes know the bundles of
-// all that lies below them. As segments arrive from bottom to top, a search passes over most of it.
+// from time to time to its crowd: a few trees, the newest last. In a tree like lies with like, and
+// its nodes know the bundles of what lies below them, so that a search meets little but the
+// segments that matter. Of four trees that have grown alike, one is made.
 //
 // Everything lies in the pool of the cell chains and vanishes with it at the end of the pass.
 
 #include <algorithm>
+#include <vector>
 
 #include "ovproc/base/segment_store.h"
 #include "ovproc/crack/bundle.h"
@@ -24,9 +26,17 @@ struct OvCrowdNode {
   OvBundle bundle[kRoom];
   union {
     OvCrowdNode* child;
-    OvHalfSegment* half;  // on the lowest level
+    OvHalfSegment* half;  // on level 1
   } item[kRoom];
   int32_t segments[kRoom];  // below each item; 0 where it was removed
+  int32_t newest[kRoom];    // of their arrivals in the crowd; no older than any
+};
+
+struct OvCrowdTree {
+  OvCrowdNode* root;
+  int32_t levels;
+  int32_t segments;
+  int32_t merges;  // that have led to it
 };
 
 struct OvChainLink {
@@ -35,9 +45,12 @@ struct OvChainLink {
 };
 
 struct OvCrowd : OvChainLink {
-  OvCrowdNode* root;
-  int32_t levels;
+  static constexpr int32_t kMostTrees = 45;  // for more arrivals than a run has segments
+
+  OvCrowdTree tree[kMostTrees];
+  int32_t trees;
   int32_t arrivals;
+  OvCrowdNode* spare;  // nodes of former trees, linked by their first item
 };
 
 struct OvCellChain {
@@ -54,54 +67,64 @@ void ov_chain_remove(KN_PoolSet& pools, OvCellChain& chain, const OvHalfSegment*
 // Moves the segments of a chain that has grown long to its crowd.
 void ov_chain_gather(KN_PoolSet& pools, OvCellChain& chain);
 
-// The segment for which others are sought.
-struct OvChainSearch {
-  OvChainSearch(const OvPoint& lower, const OvPoint& upper, int64_t within)
-      : segment(ov_bundle_of(lower, upper)), near(segment.box().grown(within)), tolerance(within) {}
+// Finds the segments that may come within a distance of one segment.
+class OvChainSearch {
+ public:
+  void start(const OvPoint& lower, const OvPoint& upper, int64_t within) {
+    segment_ = ov_bundle_of(lower, upper);
+    near_ = segment_.box().grown(within);
+    within_ = within;
+  }
+  bool may_find(const OvBundle& bundle) const {
+    return near_.meets(bundle.box()) && !ov_bundle_is_clear_of(segment_, bundle, within_);
+  }
 
-  OvBundle segment;
-  OvBox near;
-  int64_t tolerance;
+  // Those of a tree one by one, newest first; null after the last.
+  void enter(const OvCrowdTree& tree);
+  OvHalfSegment* next();
+
+ private:
+  struct Way {
+    int32_t newest, level;  // on level 0 it has arrived at a segment
+    const OvCrowdNode* node;
+    OvHalfSegment* half;
+    bool operator<(const Way& other) const { return newest < other.newest; }
+  };
+
+  OvBundle segment_{};
+  OvBox near_{};
+  int64_t within_ = 0;
+  std::vector<Way> ways_;  // a heap
 };
 
+// Visits the segments that the search finds, until `visit(half)` answers false; answers whether it
+// never did. `passed` counts on over the segments visited, and in the end over the whole chain. A
+// visit may remove the segment that it was called with.
 template <class Visit>
-bool ov_crowd_visit(const OvCrowdNode& node, int32_t level, const OvChainSearch& search,
-                    int32_t& passed, Visit& visit) {
-  for (int32_t k = OvCrowdNode::kRoom - 1; k >= 0; --k) {
-    if (node.segments[k] == 0) continue;
-    const OvBundle& bundle = node.bundle[k];
-    if (!search.near.meets(bundle.box()) ||
-        (level > 1 && ov_bundle_is_clear_of(search.segment, bundle, search.tolerance))) {
-      passed += node.segments[k];
-    } else if (level > 1) {
-      if (!ov_crowd_visit(*node.item[k].child, level - 1, search, passed, visit)) return false;
-    } else {
-      ++passed;
-      if (!visit(node.item[k].half)) return false;
-    }
-  }
-  return true;
-}
-
-// Visits the segments that may come within the tolerance, until `visit(half)` answers false;
-// answers whether it never did. `passed` counts on over all segments of the chain up to the one
-// visited. A visit may remove the segment that it was called with.
-template <class Visit>
-bool ov_chain_visit(KN_PoolSet& pools, OvCellChain& chain, const OvChainSearch& search,
-                    int32_t& passed, Visit visit) {
-  constexpr int32_t kLong = 16;
+bool ov_chain_visit(KN_PoolSet& pools, OvCellChain& chain, OvChainSearch& search, int32_t& passed,
+                    Visit visit) {
+  constexpr int32_t kLong = 24;
   const int32_t before = passed;
   OvChainLink* link = chain.newest;
   while (link && link->half) {
     OvHalfSegment* half = link->half;
     link = link->next;
     ++passed;
-    if (search.near.meets(ov_segment_box(*half)) && !visit(half)) return false;
+    if (search.may_find(ov_bundle_of(half->at(), half->partner->at())) && !visit(half))
+      return false;
   }
   const bool is_long = passed - before > kLong;
   if (link) {
     const OvCrowd& crowd = static_cast<const OvCrowd&>(*link);
-    if (!ov_crowd_visit(*crowd.root, crowd.levels, search, passed, visit)) return false;
+    for (int32_t k = crowd.trees - 1; k >= 0; --k) {
+      const int32_t end = passed + crowd.tree[k].segments;
+      search.enter(crowd.tree[k]);
+      while (OvHalfSegment* half = search.next()) {
+        ++passed;
+        if (!visit(half)) return false;
+      }
+      passed = end;
+    }
   }
   if (is_long) ov_chain_gather(pools, chain);
   return true;

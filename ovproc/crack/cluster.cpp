@@ -112,9 +112,12 @@ class Clustering {
   }
 
   // Gives the members their vertices at the rounded centre: one for all, but members with a serial
-  // keep one of their own where serials count. A vertex that is there already stays.
+  // keep one of their own where serials count. A vertex that is there already stays. Members at one
+  // point need no rounding, which would move them where the grid ends: doubles hold no halves
+  // there.
   void settle(const OvCluster& cluster) {
-    const OvPoint at{ov_round(cluster.x), ov_round(cluster.y)};
+    const OvPoint at =
+        cluster.reach == 0 ? cluster.member->at : OvPoint{ov_round(cluster.x), ov_round(cluster.y)};
     OvVertex* shared = shared_vertex(cluster, at);
     OvVertex* member = cluster.member;
     do {

@@ -61,6 +61,7 @@ struct CrackPass {
 
   // Of the segment under test.
   OvCrackSegment ends{};
+  OvChainSearch search;
   std::vector<OvCell> corridor;
 
   std::vector<OvCell> other_corridor;  // scratch
@@ -166,8 +167,7 @@ bool collapses(const CrackPass& pass) {
 }
 
 // False when the segment is not to join the cells, or this one holds too many.
-bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvChainSearch& search,
-                  OvCellChain& chain) {
+bool test_in_cell(CrackPass& pass, OvHalfSegment* half, OvCellChain& chain) {
   if (chain.empty()) {
     if (collapses(pass)) pass.findings.stable = false;
     return true;
@@ -178,7 +178,7 @@ bool test_in_cell(CrackPass& pass, OvHalfSegment* half, const OvChainSearch& sea
     return pass.overflow;
   };
   const bool kept = ov_chain_visit(
-      pass.work.pools, chain, search, walked,
+      pass.work.pools, chain, pass.search, walked,
       [&](OvHalfSegment* other) { return !overfull() && test_pair(pass, half, other); });
   pass.most_walked = std::max(pass.most_walked, walked);
   return kept && !overfull();
@@ -208,10 +208,9 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
   ov_store_segment_ends(pass.work, half, pass.ends);
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
-  const OvChainSearch search(pass.ends.p1, pass.ends.p2,
-                             static_cast<int64_t>(pass.findings.tolerance));
+  pass.search.start(pass.ends.p1, pass.ends.p2, static_cast<int64_t>(pass.findings.tolerance));
   for (const OvCell& cell : pass.corridor) {
-    if (!test_in_cell(pass, half, search, pass.cells[cell])) return;
+    if (!test_in_cell(pass, half, pass.cells[cell])) return;
   }
   for (const OvCell& cell : pass.corridor) {
     ov_chain_add(pass.work.pools, pass.cells[cell], half);

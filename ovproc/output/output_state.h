@@ -32,7 +32,7 @@ struct OvOutputState {
   OvResultChannel prf, arf, nrf, xprf, tbrf, binrel;
 
   OvSinkPlan plan{};
-  FILE* tables[kTextTables] = {};  // by OvTable; null while closed
+  OvTextFile tables[kTextTables];  // by OvTable
   int32_t table_rows = 0;
   bool coverage_open = false, database_open = false;
 

@@ -132,7 +132,7 @@ int32_t RegionBuild::read_reference() {
   int32_t words;
   if (KN_Channel_Seek_Record(cache_, references_, ++last_reference_, words) != 1) return 0;
   if (KN_Channel_Read(cache_, 1, 3, &next_) != 1) return OV_REGION_SOURCES;
-  if (only_first_layer_ && next_.layer == 2) next_ = {};
+  if (only_first_layer_ && next_.layer > 1) next_ = {};
   return 0;
 }
 

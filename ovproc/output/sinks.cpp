@@ -257,9 +257,9 @@ int32_t ov_output_close_points(OvWorkArea& work) {
 void ov_output_abandon_sinks(OvWorkArea& work) {
   if (!work.output) return;
   OvOutputState& state = *work.output;
-  ov_tables_close(work);
-  ov_exchange.Shapefile_Close_Output(work);
-  // Closing would commit what the failed run has written so far.
+  // Closing would put what the failed run has written so far in the place of what is there.
+  ov_tables_abandon(work);
+  work.shapefiles.reset();
   state.coverage_open = false;
   work.coverage.reset();
   if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Disconnect(work);

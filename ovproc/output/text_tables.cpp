@@ -39,7 +39,11 @@ const char* parentage_columns(const OvWorkArea& work, OvKind kind) {
 }
 
 FILE* open_file(OvWorkArea& work, OvTable table) {
-  return ov_output_state(work).tables[static_cast<int32_t>(table)];
+  return ov_output_state(work).tables[static_cast<int32_t>(table)].file;
+}
+
+std::string draft_of(const OvTextFile& table) {
+  return table.name + "~";
 }
 
 }  // namespace
@@ -51,9 +55,10 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
     if (!(state.plan.*described.on)) continue;
     const std::string name = work.params->output_root + std::string(described.suffix);
     if (ov_output_spares(*work.params, name)) return described.failure;
-    FILE*& file = state.tables[static_cast<int32_t>(table)];
-    file = std::fopen(name.c_str(), "w");
-    if (!file) return described.failure;
+    OvTextFile& opened = state.tables[static_cast<int32_t>(table)];
+    opened.name = name;
+    opened.file = std::fopen(draft_of(opened).c_str(), "w");
+    if (!opened.file) return described.failure;
     if (ov_logging(work))
       KN_Log_Print(work.log, "  %s, schema: %s\n", name.c_str(),
                    described.columns ? described.columns : parentage_columns(work, kind));
@@ -64,12 +69,24 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
 int32_t ov_tables_close(OvWorkArea& work) {
   int32_t status = 0;
   for (int32_t table = 0; table < kTextTables; ++table) {
-    FILE* file = std::exchange(ov_output_state(work).tables[table], nullptr);
-    if (!file) continue;
-    const bool failed = std::ferror(file);
-    if ((std::fclose(file) || failed) && !status) status = kTables[table].failure;
+    const OvTextFile closed = std::exchange(ov_output_state(work).tables[table], {});
+    if (!closed.file) continue;
+    const bool failed = std::ferror(closed.file);
+    const std::string draft = draft_of(closed);
+    if (std::fclose(closed.file) || failed || std::rename(draft.c_str(), closed.name.c_str())) {
+      std::remove(draft.c_str());
+      if (!status) status = kTables[table].failure;
+    }
   }
   return status;
+}
+
+void ov_tables_abandon(OvWorkArea& work) {
+  for (OvTextFile& table : ov_output_state(work).tables) {
+    if (!table.file) continue;
+    std::fclose(std::exchange(table.file, nullptr));
+    std::remove(draft_of(table).c_str());
+  }
 }
 
 void ov_table_cx(OvWorkArea& work, const OvChainRow& chain, const OvVertex& vertex) {

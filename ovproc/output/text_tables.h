@@ -3,18 +3,27 @@
 // The plain text tables of a result's topology: rows without a header, numbers in fixed columns,
 // the same in every locale. Rows go only to tables that are open.
 
+#include <cstdio>
 #include <initializer_list>
+#include <string>
 
 #include "ovproc/base/work_area.h"
 
 enum class OvTable : int32_t { cx, pc, px, ct, par, lpr, npr };
 constexpr int32_t kTextTables = 7;
 
+struct OvTextFile {
+  std::string name;
+  FILE* file = nullptr;  // null while closed
+};
+
 // Open those of the tables that the sink plan switches on, under the run's output root, and close
 // all that are open. `kind` is that of the results. 0, or the status of a table that cannot be
-// opened or was not written whole.
+// opened or was not written whole. A table takes the place of an old one when it is closed, and is
+// gone when it is abandoned.
 int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables);
 int32_t ov_tables_close(OvWorkArea& work);
+void ov_tables_abandon(OvWorkArea& work);
 
 struct OvChainRow {
   int32_t chain, left, right;

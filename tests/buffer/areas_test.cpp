@@ -1,10 +1,7 @@
-#include <filesystem>
-
 #include "buffer/holes.h"
 #include "buffer/stretches.h"
 #include "buffer/zones.h"
 #include "host/mbr.h"
-#include "runtime/channels.h"
 #include "tests/buffer/buffer_fixture.h"
 #include "tests/support/scratch_user.h"
 
@@ -257,6 +254,22 @@ TEST_F(AreaBufferTest, SliversKeepTheirPlanarBuffers) {
         {{{x, 0}, {x, 0.001}, {x + 0.009, 0.001}, {x + 0.009, 0}, {x, 0}}});
   ASSERT_EQ(buffer(10), KN_OK);
   EXPECT_NEAR(area_of(new_areas), 2 * kCircle, 5);
+
+  areas.features.clear();
+  const Part with_spike{{0, 0},       {0, 20},  {20, 20}, {20, 10.002},
+                        {60, 10.001}, {20, 10}, {20, 0},  {0, 0}};
+  add(areas, "spiked", Geometry::polygon, {with_spike});
+  add(areas, "b", Geometry::polygon, {box(0, 60, 20, 80)});
+  ASSERT_EQ(buffer(10), KN_OK);
+  EXPECT_NEAR(memory_host::shape_box(write_shape(together(new_areas)).data()).xmax, 70, 0.1);
+}
+
+TEST_F(AreaBufferTest, ASliverWhoseBufferWouldBeOneCostsNoOther) {
+  host.params.xy_tolerance = 1;
+  add(areas, "a", Geometry::polygon, {box(0, 0, 50, 50)});
+  add(areas, "sliver", Geometry::polygon, {box(70, 0, 90, 0.2)});
+  ASSERT_EQ(buffer(1), KN_OK);
+  EXPECT_GT(area_of(new_areas), 2500);
 }
 
 TEST_F(AreaBufferTest, LogsInputsWithoutABuffer) {
@@ -369,15 +382,11 @@ TEST_F(AreaBufferTest, LeavesTheContextAsItWas) {
   EXPECT_FALSE(inside().progress.suppressed);
 }
 
-// Each callback fails for good, from each of its calls on.
 TEST_F(AreaBufferThreads, EveryCallbackCanStopEveryRoad) {
   constexpr KN_Status kRefusal{7, 77};
   add(areas, "a", Geometry::polygon, {box(0, 0, 30, 30), reversed(box(5, 5, 25, 25))});
   add(areas, "b", Geometry::polygon, {box(32, 0, 50, 30)});
   add(points, "p", Geometry::point, {{{5, 5}}});
-  const auto open_files = [] {
-    return std::ranges::distance(std::filesystem::directory_iterator("/dev/fd"));
-  };
   const std::function<KN_Status()> roads[] = {
       [&] { return buffer(2); },
       [&] {
@@ -392,23 +401,7 @@ TEST_F(AreaBufferThreads, EveryCallbackCanStopEveryRoad) {
       [&] { return use_tracks(true), buffer(2, 1, {kNonPlanar}); }};
   for (const auto& road : roads) {
     ASSERT_EQ(road(), KN_OK);
-    const auto files = open_files();
-    for (int sound = 0, calls = INT32_MAX; sound < calls; ++sound) {
-      std::string failing;
-      calls = 0;
-      host.before_callback = [&](const std::string& callback) {
-        EXPECT_NE(callback, "Class_Close");
-        const bool releases = callback == "Feature_Free" || callback.starts_with("Area_Delete");
-        if (!releases && calls++ == sound) failing = callback;
-        return callback == failing ? kRefusal : KN_OK;
-      };
-      const KN_Status status = road();
-      EXPECT_EQ(status, failing.empty() ? KN_OK : kRefusal) << failing;
-      if (!failing.empty()) calls = INT32_MAX;
-      EXPECT_EQ(KN_ChannelCache_First_Free_Slot(inside()), 1);
-      EXPECT_EQ(open_files(), files);
-    }
-    host.before_callback = nullptr;
+    refuse_each_callback(kRefusal, road);
   }
 }
 

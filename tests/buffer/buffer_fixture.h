@@ -3,9 +3,11 @@
 // A host with a class of each kind to buffer and two to take the results, and the distance law.
 
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 #include <random>
 
+#include "runtime/channels.h"
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/dense_data.h"
 #include "tests/support/measures.h"
@@ -46,6 +48,32 @@ class BufferTest : public OperationTest {
   }
 
   static double area_of(const Class& cls) { return shape_area(together(cls)); }
+
+  // Each callback refuses for good, from each of its calls on. The call must then answer with that,
+  // and leave nothing open.
+  template <class Call>
+  void refuse_each_callback(KN_Status refusal, Call call) {
+    const auto open_files = [] {
+      return std::ranges::distance(std::filesystem::directory_iterator("/dev/fd"));
+    };
+    const auto files = open_files();
+    for (int sound = 0, calls = INT32_MAX; sound < calls; ++sound) {
+      std::string failing;
+      calls = 0;
+      host.before_callback = [&](const std::string& callback) {
+        EXPECT_NE(callback, "Class_Close");
+        const bool releases = callback == "Feature_Free" || callback.starts_with("Area_Delete");
+        if (!releases && calls++ == sound) failing = callback;
+        return callback == failing ? refusal : KN_OK;
+      };
+      const KN_Status status = call();
+      EXPECT_EQ(status, failing.empty() ? KN_OK : refusal) << failing;
+      if (!failing.empty()) calls = INT32_MAX;
+      EXPECT_EQ(KN_ChannelCache_First_Free_Slot(inside()), 1);
+      EXPECT_EQ(open_files(), files);
+    }
+    host.before_callback = nullptr;
+  }
 
   SmallMachine machine;
   Class& areas = host.add_class("areas", 1);

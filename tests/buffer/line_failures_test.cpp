@@ -2,7 +2,6 @@
 #include <filesystem>
 
 #include "host/progress.h"
-#include "runtime/channels.h"
 #include "tests/buffer/lines_fixture.h"
 
 namespace {
@@ -153,16 +152,12 @@ TEST_F(LineRecoveryThreads, FacesInPlaceOfADissolveLeaveTheHoleOfARingRoad) {
   EXPECT_EQ(inside().buffer.stats.buffer_features, 0);
 }
 
-// Each callback fails for good, from each of its calls on, and with a code that the engine would
-// try again were it its own.
+// The code is one for which the engine would try again were it its own.
 using LineFailureThreads = LineBufferTest;
 TEST_F(LineFailureThreads, EveryCallbackCanStopEveryRoad) {
   constexpr KN_Status kRefusal{KN_KIND_PROCESSOR, OV_FACE_SIDES};
   add_line({{{0, 0}, {30, 0}}});
   add_line({{{30, 0}, {30, 30}}, {{0, 20}, {10, 20}}});
-  const auto open_files = [] {
-    return std::ranges::distance(std::filesystem::directory_iterator("/dev/fd"));
-  };
   attempt = [](const KN_LineRun& run, KN_Context& own, auto&... rest) {
     KN_Check(KN_Interrupt_Ask(own, &run.op.graph));
     return KN_Buffer_Lines_Attempt(run, own, rest...);
@@ -179,24 +174,11 @@ TEST_F(LineFailureThreads, EveryCallbackCanStopEveryRoad) {
   for (const Options& road : roads) {
     ASSERT_EQ(buffer(2, 1, road), KN_OK);
     const std::vector<Shape> expected = shapes(new_areas);
-    const auto files = open_files();
-    for (int sound = 0, calls = INT32_MAX; sound < calls; ++sound) {
-      std::string failing;
-      calls = 0;
-      host.before_callback = [&](const std::string& callback) {
-        EXPECT_NE(callback, "Class_Close");
-        const bool releases = callback == "Feature_Free" || callback.starts_with("Area_Delete");
-        if (!releases && calls++ == sound) failing = callback;
-        return callback == failing ? kRefusal : KN_OK;
-      };
+    refuse_each_callback(kRefusal, [&] {
       const KN_Status status = buffer(2, 1, road);
-      EXPECT_EQ(status, failing.empty() ? KN_OK : kRefusal) << failing;
-      EXPECT_LE(sequences(), 2) << failing;
-      if (!failing.empty()) calls = INT32_MAX;
-      EXPECT_EQ(KN_ChannelCache_First_Free_Slot(inside()), 1);
-      EXPECT_EQ(open_files(), files);
-    }
-    host.before_callback = nullptr;
+      EXPECT_LE(sequences(), 2);
+      return status;
+    });
     EXPECT_TRUE(shapes(new_areas) == expected);
   }
 }

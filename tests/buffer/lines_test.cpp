@@ -105,6 +105,37 @@ TEST_F(LineBufferTest, TheSplitTakesWhatReachesOverTheLine) {
   EXPECT_NEAR(area_of(new_areas), 400, 0.02);
 }
 
+// The line ends at (100, 3), and behind that end only what is nearest to it is left out. Outlines
+// of many points come to that in another way than those of few.
+TEST_F(LineBufferThreads, AFlatEndLeavesOutOnlyItsOwnLand) {
+  for (const int segments : {1, 130})
+    for (const KN_OPTION side : {kFull, kLeft})
+      for (const bool tracks : {false, true}) {
+        Part line = fine_line(segments, 100.0 / segments);
+        line.push_back({100, 3});
+        forget_lines();
+        add_line({line});
+        ASSERT_EQ(buffer(10, 0.01, {side, kFlat, kNonPlanar, kAny, tracks}), KN_OK);
+        for (const auto& [x, y] : {std::pair{94, 3.5}, {92, 7.0}, {98, 2.0}, {50, 9.9}})
+          EXPECT_TRUE(covers(x, y)) << segments << ' ' << x;
+        for (const auto& [x, y] : {std::pair{98, 11.0}, {102, 8.0}, {-1, 0.5}})
+          EXPECT_FALSE(covers(x, y)) << segments << ' ' << x;
+        EXPECT_EQ(covers(105, 2) && covers(50, -5), side == kFull);
+      }
+}
+
+// The line's end looks at its first segment, and its left offset reaches over the last one. Only a
+// cut that turns aside parts the two sides there.
+TEST_F(LineBufferThreads, TheSplitFindsAWayOutOfAHook) {
+  add_line({{{0, 0}, {60, 0}, {60, 20}, {54, 20}, {54, 12}}});
+  for (const KN_OPTION end : {kRound, kFlat})
+    for (const bool tracks : {false, true}) {
+      ASSERT_EQ(buffer(10, 0.01, {kLeft, end, kNonPlanar, kAny, tracks}), KN_OK);
+      EXPECT_TRUE(covers(57, 10) && covers(30, 5) && covers(50, 8));
+      EXPECT_FALSE(covers(52, 15) || covers(62, 10) || covers(57, 22) || covers(30, -5));
+    }
+}
+
 TEST_F(LineBufferThreads, ASplitThatLeavesOnlyAPocketIsNotTaken) {
   add_line({{{50, 50}, {52.818, 53.04}, {42.247, 47.722}, {68.05, 48.141}, {72.802, 64.786}}});
   for (const KN_OPTION end : {kRound, kFlat})
@@ -114,18 +145,22 @@ TEST_F(LineBufferThreads, ASplitThatLeavesOnlyAPocketIsNotTaken) {
     }
 }
 
-TEST_F(LineBufferThreads, TheLastAttemptCopesWithTheInsideOfAFineArc) {
-  Part arc;
-  for (int i = 0; i < 300; ++i) arc.push_back({70 * std::cos(i / 115.0), 70 * std::sin(i / 115.0)});
-  add_line({arc});
-  attempt = [](auto& run, auto& context, auto& line, auto& values, const KN_LineTry& how) {
-    if (!how.no_clean) throw KN_Status{KN_KIND_PROCESSOR, OV_CRACK_OVERFLOW};  // spares the wait
-    return KN_Buffer_Lines_Attempt(run, context, line, values, how);
-  };
-  for (const bool tracks : {false, true}) {
-    ASSERT_EQ(buffer(100, 0.01, {kLeft, kRound, kAny, kAny, tracks}), KN_OK);
-    EXPECT_TRUE(covers(0, 60) && covers(0, 10));
-    EXPECT_FALSE(covers(0, 75));
+// All that is nearer to the centre than 45 lies beside the arc, if only across the centre.
+TEST_F(LineBufferThreads, OneSideCoversTheInsideOfAFineArc) {
+  for (const int vertices : {60, 220}) {
+    Part arc;
+    for (int i = 0; i <= vertices; ++i) {
+      const double angle = 5.0 * i / vertices;
+      arc.push_back({55 * std::cos(angle), 55 * std::sin(angle)});
+    }
+    forget_lines();
+    add_line({arc});
+    for (const bool tracks : {false, true}) {
+      ASSERT_EQ(buffer(100, 0.04, {kLeft, kFlat, kNonPlanar, kAny, tracks}), KN_OK);
+      for (int i = 0; i < 100; ++i)
+        EXPECT_TRUE(covers(i % 7 * std::cos(i) * 7, i % 7 * std::sin(i) * 7));
+      EXPECT_FALSE(covers(-56, 0));
+    }
   }
 }
 
@@ -162,6 +197,29 @@ TEST_F(LineBufferTest, APartThatLeavesNothingCostsOnlyItself) {
                              "AuxFid: 0\nATTRIBUTES: name: b \n"));
 }
 
+TEST_F(LineBufferTest, AttributesOfEveryTypeAreUnderstood) {
+  using memory_host::Value;
+  const Shape line{Geometry::polyline, {{{0, 0}, {100, 0}}}}, dot{Geometry::polyline, {{{0, 80}}}};
+  for (const Value& own : {Value(int32_t{5}), Value(int64_t{5}), Value(5.0F), Value(5.0)}) {
+    forget_lines();
+    lines.add(line, {{{"BufferDistance", own}}});
+    ASSERT_EQ(buffer({}), KN_OK);
+    EXPECT_NEAR(output_box().ymax, 5, 1e-3);
+  }
+  lines.add(dot, {{{"a", int16_t{-7}},
+                   {"b", 0.5F},
+                   {"c", std::vector<uint8_t>{1, 2, 3}},
+                   {"d", KN_Time{1, 2, 3, 4, 5, 126, 6, 7, 0}},
+                   {"e", int64_t{1} << 40}}});
+  ASSERT_EQ(buffer({kFull, kFlat, kNonPlanar}), KN_OK);
+  EXPECT_TRUE(read("BufferLogFile.txt")
+                  .ends_with("ATTRIBUTES: a: -7 b: 0.500000 c: Type: blob\nValue: Length: 3\n "
+                             "d: Type: time\nValue: tm_sec:    1\nValue: tm_min:    2\n"
+                             "Value: tm_hour:   3\nValue: tm_mday:   4\nValue: tm_mon:    5\n"
+                             "Value: tm_year:   126\nValue: tm_wday:   6\nValue: tm_yday:   7\n"
+                             "Value: tm_isdst:  0\n e: 1099511627776 \n"));
+}
+
 TEST_F(LineBufferTest, LoopsOfATangledLineThatCoverSomethingStay) {
   add_line({{{50, 50},
              {49.506, 54.055},
@@ -195,8 +253,10 @@ TEST_F(LineBufferTest, ALineThatTheConnectionCollapsesKeepsItsCircle) {
   host.params.xy_tolerance = 1;
   add_line({{{25, 7.5}, {25, 10}}});
   add_line({{{30, 52.5}, {35, 65}, {27.5, 65}}});
+  add_line({{{80, 0}, {80, 90}}, {{50, 30}, {50.5, 30}}});  // crossed, so it has several arcs
+  add_line({{{70, 80}, {90, 80}}});
   ASSERT_EQ(buffer({}), KN_OK);
-  EXPECT_TRUE(covers(25, 3));
+  EXPECT_TRUE(covers(25, 3) && covers(50, 35));
 }
 
 TEST_F(LineBufferTest, Refusals) {

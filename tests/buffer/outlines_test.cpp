@@ -66,6 +66,22 @@ TEST_F(OutlinesTest, KeepASecondVertexAtTheOriginAndEveryPointOfAnArc) {
   }
 }
 
+// The vertices of a straight line, two corners and eight points of an arc outside the bend, and one
+// crossing inside.
+TEST_F(OutlinesTest, HaveTheSameJoinsHoweverLargeTheCoordinates) {
+  constexpr double kUnit = 1e13;
+  host.params.xy_scale = 1e-6;
+  host.params.xy_tolerance = 1e7;
+  host.params.x_origin = host.params.y_origin = -1000 * kUnit;
+  add(lines, "a", Geometry::polyline, {{{0, 0}, {100 * kUnit, 0}, {100 * kUnit, 100 * kUnit}}});
+  const KN_Mbr wide{-500 * kUnit, -500 * kUnit, 500 * kUnit, 500 * kUnit};
+  host.params.extent = wide;
+  ASSERT_EQ(
+      KN_Raw_Buffer(&wide, opened(lines), opened(new_lines), 10 * kUnit, kFull, kRound, kUnit),
+      KN_OK);
+  EXPECT_EQ(outline().size(), 39u + 2 + 8 + 1);
+}
+
 TEST_F(OutlinesTest, OfAPointAClosedLineAndWhatHasNone) {
   add(lines, "dot", Geometry::polyline, {{{5, 5}}});
   ASSERT_EQ(raw(10, kLeft), KN_OK);

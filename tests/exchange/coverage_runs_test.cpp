@@ -194,6 +194,23 @@ TEST_F(CoverageRuns, DamageGivesAStatus) {
   EXPECT_FALSE(exists("v1.2/out"));
 }
 
+TEST_F(CoverageRuns, FailedRunsReplaceNothing) {
+  const auto files = [&](const std::string& name) {
+    return contents(name + "/coverage.gpkg") + contents(name + "/polygons.par");
+  };
+  ASSERT_EQ(run_into_coverage({source("map.cov")}, OV_OP_OVERLAY), 0);
+  const std::string before = files("out"), town = files("town");
+  prepare({source("town.cov")}).CoverageOutput = 1;
+  ASSERT_EQ(KN_Context_Open(&request.HookContext), KN_OK);
+  request.StepsHook = [](void*, int32_t) -> int32_t { return KN_STATUS_NO_CALLBACK; };
+  EXPECT_EQ(run(), KN_STATUS_NO_CALLBACK);
+  EXPECT_EQ(files("out"), before);
+  request.StepsHook = nullptr;
+  request.OutputRoot[0] = 0;
+  EXPECT_EQ(run(), OV_COVERAGE_FILE);
+  EXPECT_EQ(files("town"), town);
+}
+
 TEST_F(CoverageRuns, GarbledFilesDoNoHarm) {
   const std::string sound = contents("town/coverage.gpkg");
   std::vector<std::size_t> used;

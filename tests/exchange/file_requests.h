@@ -30,6 +30,7 @@ inline std::string write_shapefile(const std::string& name, ShapefileType type,
     }
     file.write(shape, {0});
   }
+  file.close();
   return name + ".shp";
 }
 

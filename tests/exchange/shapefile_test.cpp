@@ -89,16 +89,16 @@ TEST_F(Shapefiles, PointsOfEveryType) {
   }
 }
 
-TEST_F(Shapefiles, PointsThatAreStillNeededAreNotReplaced) {
-  const FileLayer points = layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, KN_LAYER_POINTS);
-  prepare({points, areas({{square(0, 0, 10)}})}, OV_OP_SELECT, kBoth);
-  set_name(request.OutputRoot, path("./in1"));
-  EXPECT_EQ(run(), OV_SHAPEFILE_OPEN);
-  EXPECT_EQ(shapes("in1").size(), 2u);
-
-  request.OperationCode = OV_OP_POINTS_AREAS;  // which reads them once
-  EXPECT_EQ(run(), 0);
-  EXPECT_EQ(shapes("in1").size(), 1u);
+TEST_F(Shapefiles, ResultsMayReplaceTheirSource) {
+  const FileLayer zones = areas({{square(0, 0, 10)}});
+  for (const OvOpCode code : {OV_OP_SELECT, OV_OP_POINTS_AREAS}) {  // the first reads points twice
+    const FileLayer points =
+        layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, KN_LAYER_POINTS);
+    prepare({points, zones}, code, kBoth);
+    set_name(request.OutputRoot, points.source.substr(0, points.source.rfind('.')));
+    ASSERT_EQ(run(), 0);
+    EXPECT_EQ(shapes(std::filesystem::path(points.source).stem()).size(), 1u);
+  }
 }
 
 TEST_F(Shapefiles, EachKindOfResultHasItsFile) {
@@ -153,11 +153,13 @@ TEST_F(Shapefiles, MeasuresFitTheirColumns) {
   EXPECT_EQ(run({lines({{{{0, 0}, {1e16, 1e16}}}})}, OV_OP_SELECT), OV_SHAPEFILE_VALUE);
 }
 
-TEST_F(Shapefiles, FullDiskIsNoSuccess) {
+TEST_F(Shapefiles, FullDiskReplacesNothing) {
   std::vector<Parts> many;
   for (int i = 0; i < 1000; ++i) many.push_back({square(2 * i, 0, 1)});
   prepare({areas(many)});
   ASSERT_EQ(run(), 0);
+  const auto results = [&] { return contents("out.shp") + contents("out.shx"); };
+  const std::string whole = results();
   rlimit before;
   getrlimit(RLIMIT_FSIZE, &before);
   const auto handler = std::signal(SIGXFSZ, SIG_IGN);
@@ -167,17 +169,27 @@ TEST_F(Shapefiles, FullDiskIsNoSuccess) {
     const int32_t status = run();
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(status, OV_SHAPEFILE_WRITE) << room;
+    EXPECT_EQ(results(), whole) << room;
   }
   std::signal(SIGXFSZ, handler);
 
-  for (const char* name : {"out.shx", "out.dbf"}) {
-    std::filesystem::remove(path(name));
-    std::filesystem::create_symlink("/dev/full", path(name));
-    EXPECT_EQ(run(), OV_SHAPEFILE_WRITE) << name;
-    std::filesystem::remove(path(name));
-  }
+  std::filesystem::remove(path("out.dbf"));
   std::filesystem::create_directory(path("out.dbf"));
-  EXPECT_EQ(run(), OV_SHAPEFILE_COLUMNS);
+  EXPECT_EQ(run(), OV_SHAPEFILE_WRITE);
+  EXPECT_EQ(results(), whole);
+  EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(path(""))), 6);
+}
+
+TEST_F(Shapefiles, FailedRunsReplaceNothing) {
+  const auto results = [&] { return contents("out.shp") + contents("out.par"); };
+  prepare({areas(holed_squares())}).PolygonParentageTable = 1;
+  ASSERT_EQ(run(), 0);
+  const std::string before = results();
+  prepare({areas({{square(0, 0, 3)}})}).PolygonParentageTable = 1;
+  ASSERT_EQ(KN_Context_Open(&request.HookContext), KN_OK);
+  request.StepsHook = [](void*, int32_t) -> int32_t { return KN_STATUS_NO_CALLBACK; };
+  EXPECT_EQ(run(), KN_STATUS_NO_CALLBACK);
+  EXPECT_EQ(results(), before);
 }
 
 TEST_F(Shapefiles, FalseClaimsAreRefused) {
@@ -193,7 +205,6 @@ TEST_F(Shapefiles, FalseClaimsAreRefused) {
       {".shx", 24, "\x01", OV_SHAPEFILE_OPEN},              // two million records
       {".shx", 27, "\x36", OV_SHAPEFILE_OPEN},              // one record of two
       {".shx", 111, "\x22", OV_SHAPEFILE_READ},             // the second lies in the header
-      {".shx", 42, "\xff\xff", OV_SHAPEFILE_OPEN},          // the extent is no number
       {".shp", kRecordAt, "\x06", OV_SHAPEFILE_READ},       // the type
       {".shp", kRecordAt, "\x01", OV_SHAPEFILE_READ},       // a point among polygons
       {".shp", kRecordAt + 40, "\x09", OV_SHAPEFILE_READ},  // the hole is not closed
@@ -220,22 +231,31 @@ TEST_F(Shapefiles, RingsCloseWithinTheTolerance) {
   request.Tolerance = 0.01;
   ASSERT_EQ(run(), 0);
   EXPECT_EQ(shapes().size(), 2u);
+
+  // The end of the second ring is as near to the start of the first as that one's own.
+  const Parts near{{{0, 0}, {-9, 5}, {-9, -5}, {0.002, -0.012}},
+                   {{0.003, 0.024}, {9, 5}, {9, 9}, {0.001, 0.012}}};
+  ASSERT_EQ(run({areas({near})}), OV_SHAPEFILE_READ);
+  request.Tolerance = 0.01;
+  EXPECT_EQ(run(), 0);
 }
 
-TEST_F(Shapefiles, FalseExtentsLoseNoFeatures) {
-  constexpr std::size_t kEastAt = 52;
-  prepare({areas(holed_squares()), areas({{square(-50, 0, 100)}})}, OV_OP_OVERLAY, kBoth);
-  const auto claim = [&](double east) {
-    const auto* bytes = reinterpret_cast<const char*>(&east);
-    text_file("in1.shx", contents("in1.shx").replace(kEastAt, sizeof east, bytes, sizeof east));
-    return run();
-  };
-  for (const double east : {1e12, 10.0}) {
-    ASSERT_EQ(claim(east), 0);
-    EXPECT_EQ(measures(), (Texts{"94.000", "96.000"})) << east;
+TEST_F(Shapefiles, ExtentsAreThoseOfTheShapes) {
+  constexpr std::size_t kExtentAt = 36;
+  const FileLayer wide = areas({{square(-50, 0, 100)}}), parcels = areas(holed_squares());
+  const std::string index = contents("in2.shx");
+  const double claims[][4] = {{0, 0, 1e12, 10}, {0, 0, 10, 10}, {0, 0, 0, 0}, {NAN, 0, 0, 0}};
+  for (const auto& claim : claims) {
+    const std::string_view bytes(reinterpret_cast<const char*>(claim), sizeof claim);
+    text_file("in2.shx", std::string(index).replace(kExtentAt, bytes.size(), bytes));
+    for (const int32_t pre_overlay : {0, 1}) {
+      prepare({parcels, wide}, OV_OP_OVERLAY, kBoth).PreOverlay = pre_overlay;
+      ASSERT_EQ(run(), 0);
+      EXPECT_EQ(measures(), (Texts{"94.000", "96.000"})) << claim[2];
+    }
+    ASSERT_EQ(run({parcels}), 0);
+    EXPECT_EQ(measures(), (Texts{"94.000", "96.000"})) << claim[2];
   }
-  request.PreOverlay = 1;
-  EXPECT_EQ(claim(10), OV_SHAPEFILE_READ);
 }
 
 TEST_F(Shapefiles, ResultsWithoutANameReplaceNoSource) {

@@ -18,8 +18,11 @@ TEST_F(TextTables, ReadBackWithOneMorePolygonForEachGap) {
   text_file("map.bnd", "-1000000000 1000000000 -1000000000 1000000000");
 
   constexpr double kScale = 2e9 / 30;
-  for (const char* name : {"map.cx", "map.px"}) {
-    ASSERT_EQ(run({{path(name)}}, OV_OP_SELECT), 0) << name;
+  for (const auto& [name, code] : {std::pair{"map.cx", OV_OP_SELECT},
+                                   {"map.px", OV_OP_SELECT},
+                                   {"map.cx", OV_OP_INTEGRATE},
+                                   {"map.px", OV_OP_INTEGRATE}}) {
+    ASSERT_EQ(run({{path(name)}}, code), 0) << name;
     Texts found;
     for (const Parts& polygon : shapes()) {
       double area = 0;
@@ -59,6 +62,7 @@ TEST_F(TextTables, PolygonsMustBeClosed) {
   const std::string ring = "2 1 1 1 0 0\n2 1 1 1 0 100\n2 1 1 1 100 100\n";
   EXPECT_EQ(run({table("t.cx", chains)}, OV_OP_SELECT), OV_TEXT_OPEN);
   EXPECT_EQ(run({table("t.px", ring)}, OV_OP_SELECT), OV_TEXT_OPEN);
+  EXPECT_EQ(run({table("t.px", "1 1 1 2 0 0\n1 1 1 2 100 100\n")}, OV_OP_SELECT), OV_TEXT_OPEN);
   ASSERT_EQ(run({table("t.cx", chains + "2 2 1 100 100")}, OV_OP_SELECT), 0);
   EXPECT_EQ(shapes().size(), 1u);
 }

@@ -75,8 +75,9 @@ TEST_F(Progress, SequencesAndClassSteps) {
   engine_state.step_total_offset = 20;
   KN_Progress_Report_Step(*image, 1, 3, 50, 100);
   KN_Progress_Report_Final_Step(nullptr, *image, 100, 100);
-  engine_state.step_offset = engine_state.step_total_offset = 0;
-  EXPECT_EQ(calls, (Calls{{1, 3}, {11, 23, 50, 100}, {12, 22, 100, 100}}));
+  KN_Progress_Set_Steps(inside(), graph, 1);  // the next operation counts from 1 again
+  KN_Progress_Report_Step(*image, 1, 3, 0, 100);
+  EXPECT_EQ(calls, (Calls{{1, 3}, {11, 23, 50, 100}, {12, 22, 100, 100}, {1, 3, 0, 100}}));
 
   answer = 8;
   EXPECT_EQ(KN_Service_Step_Progress(image.get(), 1, 1, 1, 1), 8);

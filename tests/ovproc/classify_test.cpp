@@ -508,6 +508,7 @@ TEST_F(LinesWithLinesTest, VerticesOfPointsStayNodesWhereTheyAreSelected) {
       {40, "{SEL 1; SEL 2; AND}", {{2, 2}}},
       {40, "{SEL 1}", {{1, 1}, {2, 2}}},
       {40, "{SEL 2}", {{2, 2}}},
+      {40, "{SEL 2; NOT}", {{1, 1}}},
       {42, "{SEL 2}", {{2, 2}, {3, 2}}},
   };
   params.markers.feature_overlay = false;

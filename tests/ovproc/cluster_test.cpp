@@ -84,6 +84,7 @@ class ClusterTest : public testing::Test {
 
 // Vertices on the X axis, with a tolerance of 100.
 TEST_F(ClusterTest, RanksAndWeightsDecideWhereVerticesMeet) {
+  constexpr int64_t kEnd = OV_GRID_LIMIT - 1;
   struct Vertex {
     int64_t x;
     double weight;
@@ -104,6 +105,7 @@ TEST_F(ClusterTest, RanksAndWeightsDecideWhereVerticesMeet) {
       {"three in a row", {{0, 1, 2}, {90, 1, 2}, {180, 1, 2}}, {90, 90, 90}, 2},
       {"two pairs", {{0, 1, 2}, {70, 1, 2}, {160, 1, 2}, {230, 1, 2}}, {35, 35, 195, 195}, 2},
       {"halves round away from zero", {{-1, 1, 2}, {-2, 1, 2}}, {-2, -2}, 1},
+      {"alone at the end of the grid", {{kEnd, 1, 2}, {kEnd - 250, 1, 2}}, {kEnd, kEnd - 250}, 0},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

@@ -123,6 +123,19 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   EXPECT_EQ(middle.attrs->first->z, 20);
 }
 
+// It meets them one after the other while each leaves the cell, which keeps many in another way.
+TEST(CrackPass, OneEndCutsAllThatACellHolds) {
+  for (int64_t lines = 1; lines < 60; ++lines) {
+    SegmentRun run(OvKind::area, 100);
+    for (int64_t y = 0; y < lines; ++y) run.add({0, y}, {9000, y});
+    run.add({4500, lines}, {4500, 9000});
+    ov_ugrid_size(run.work);
+    bool split = false;
+    ov_crack_run(run.work, 1, false, split);
+    EXPECT_EQ(std::ssize(run.segments()), 2 * lines + 1);
+  }
+}
+
 // Lines so dense that a cell holds more segments than a first pass takes.
 class CrowdedCell : public testing::Test {
  protected:

@@ -59,7 +59,7 @@ TEST_F(RegionBuild, CopiesOnePolygonAndMergesSeveral) {
 
 TEST_F(RegionBuild, EndsBehindTheFirstLayerWhereOnlyThatHasRegions) {
   write_polygons({square(0, 0, 100)});
-  for (const int32_t layer : {1, 2}) ov_output_write_prf(work, layer, 1, 1);
+  for (const int32_t layer : {1, 3}) ov_output_write_prf(work, layer, 1, 1);
   params.code = OV_OP_CLIP_AREAS_NONPLANAR;
   ASSERT_EQ(ov_regbuild_cache(work), 0);
   EXPECT_EQ(labels(".reg"), std::vector{1});

@@ -132,6 +132,15 @@ TEST_F(RunDriver, KeepsWhatOverlapsInALayer) {
   EXPECT_EQ(areas(), std::vector<double>{17500});
 }
 
+// The left edge of the second part bounds nothing, but it stands between what has dissolved behind
+// it and the outline.
+TEST_F(RunDriver, NamesWhatHasDissolvedBehindAnInnerEdge) {
+  add_layer(OvKind::area, {{square(0, 0, 100), square(50, 50, 100)}});
+  add_layer(OvKind::area, {{square(60, 60, 20)}});
+  ASSERT_EQ(overlay(OV_OP_OVERLAY, "{SEL 1; IDL 2}"), 0);
+  EXPECT_EQ(records(".prf"), (std::vector<Words>{{1, 1, 1}, {1, 2, 1}}));
+}
+
 TEST_F(RunDriver, SelectsLinesInAreasThatOverlap) {
   add_layer(OvKind::line, {{{{0, 50}, {400, 50}}}});
   add_layer(OvKind::area, {{square(50, 0, 100)}, {square(100, 10, 100)}});

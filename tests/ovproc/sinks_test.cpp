@@ -192,8 +192,8 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   EXPECT_EQ(ov_output_open_areas(work), OV_DATABASE);
   ov_table_cx(work, {1, 2, 3}, {});
   ov_output_abandon_sinks(work);
-  EXPECT_EQ(notes, (Names{"run", "coverage", "closed"}));
-  EXPECT_NE(read("run.cx"), "");
+  EXPECT_EQ(notes, (Names{"run", "coverage"}));
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 
   params.outputs.database = false;
   EXPECT_EQ(ov_output_open_areas(work), 0);
@@ -202,7 +202,7 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   set_root("missing/run");
   EXPECT_EQ(ov_output_open_areas(work), OV_TABLE_CT);
   switch_on({&OvOutputs::lpr});
-  std::filesystem::create_symlink("/dev/full", folder.path / "full.lpr");
+  std::filesystem::create_symlink("/dev/full", folder.path / "full.lpr~");
   set_root("full");
   EXPECT_EQ(ov_output_open_lines(work), 0);
   ov_table_lpr(work, 1, 2, 3);

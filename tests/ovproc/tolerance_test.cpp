@@ -147,6 +147,16 @@ TEST(Coordinates, AFineToleranceRefinesTheHostsGrid) {
   EXPECT_EQ(run.scale(), 2e12);
 }
 
+TEST(Coordinates, AreRoundedToTheNearestUnitOnAllOfTheGrid) {
+  const std::pair<double, int64_t> cases[] = {{0.5, 1},
+                                              {-0.5, -1},
+                                              {1.49, 1},
+                                              {-1.49, -1},
+                                              {0x1p52 + 1, (int64_t{1} << 52) + 1},
+                                              {-0x1p53 + 1, 1 - OV_GRID_LIMIT}};
+  for (const auto& [value, rounded] : cases) EXPECT_EQ(ov_round(value), rounded) << value;
+}
+
 TEST(Coordinates, CheckedAgainstWhatIsValid) {
   GridRun run(1000, 100);
   ASSERT_EQ(run.set_up(1), 0);

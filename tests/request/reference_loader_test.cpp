@@ -82,12 +82,13 @@ TEST_F(ReferenceLoaderTest, GroupsElementsWithTheSameSources) {
 
 // ---- Identifiers
 
+constexpr int64_t kNone = KN_NO_IDENTIFIER;
 int64_t next_id = 0;
 
 TEST_F(ReferenceLoaderTest, GivesOutputPolygonsIdentifiers) {
-  next_id = 1000;
+  next_id = -1;  // as hosts may number what is not stored yet
   context.callbacks.Fid_Get_New = [](void*, void*, int64_t* fid) {
-    *fid = next_id++;
+    *fid = next_id--;
     return KN_OK;
   };
   KN_Class output{&graph, {}, nullptr};
@@ -100,7 +101,7 @@ TEST_F(ReferenceLoaderTest, GivesOutputPolygonsIdentifiers) {
   for (const KN_RefRecord* ref = request.polygon_refs->first(); ref; ref = KN_RefTable::after(ref))
     ids.emplace_back(ref->source_id, ref->output_id);
   EXPECT_EQ(ids, (std::vector<std::pair<int64_t, int64_t>>{
-                     {100, 100}, {100, 1000}, {200, 1001}, {-1, -1}, {-1, 1002}}));
+                     {100, 100}, {100, -1}, {200, -2}, {kNone, kNone}, {kNone, -3}}));
 
   new_run();
   write(".prf", {{1, 1, 5}});
@@ -126,7 +127,7 @@ TEST_F(ReferenceLoaderTest, FollowsLinesThatAreSplitAtNodes) {
   KN_Request_Resolve_Arc_Fids(request, image);
   const KN_RefRecord* first = request.arc_refs->first();
   EXPECT_EQ(first->output_id, 80);
-  EXPECT_EQ(KN_RefTable::after(first)->output_id, -1);
+  EXPECT_EQ(KN_RefTable::after(first)->output_id, kNone);
 
   new_run();
   write(".arf", {{1, 2, 3}});

@@ -178,6 +178,14 @@ TEST_F(Channels, EqualAModelWhenSpilledAndRewrittenAtRandom) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 }
 
+TEST_F(Channels, SpilledWordsAreZeroUntilTheyAreWritten) {
+  fill_memory();
+  for (const int64_t record : {1, 2})
+    ASSERT_EQ(KN_Channel_Begin_Record(cache(), a, record, 40000), 1);
+  put(a, 3, {7});
+  EXPECT_EQ(get(a, 1), Words(40000));
+}
+
 using ChannelsThreads = Channels;
 
 TEST_F(ChannelsThreads, ViewsReadMemoryFileAndUnsavedPagesSideBySide) {

@@ -43,6 +43,20 @@ TEST_F(Engine, CountsStartsAndOwnsItsContexts) {
   EXPECT_EQ(KN_Engine_Stop(), KN_OK);
 }
 
+TEST_F(Engine, KeepsAContextWhoseOperationRuns) {
+  void* context;
+  KN_Engine_Start();
+  KN_Context_Open(&context);
+  std::atomic<bool>& busy = static_cast<KN_Context*>(context)->busy;
+  busy = true;
+  EXPECT_EQ(KN_Context_Close(context), engine(31));
+  EXPECT_EQ(KN_Engine_Stop(), engine(31));
+  busy = false;
+  EXPECT_EQ(KN_Context_Close(context), KN_OK);
+  EXPECT_EQ(KN_Engine_Stop(), KN_OK);
+  EXPECT_EQ(KN_Context_Open(&context), engine(291));
+}
+
 TEST_F(Engine, WorksWithoutALogThatCannotBeOpened) {
   set("LogFile", "1");
   std::filesystem::create_directory(folder.path / "OvprocLogFile");

@@ -73,17 +73,39 @@ TEST_F(Log, HasTenTracks) {
   EXPECT_EQ(KN_Log_Stream(1), nullptr);
 }
 
-// As when the operation of another context ends in the midst of a line.
-TEST_F(Log, ATracksStreamOutlastsItsClosing) {
-  ASSERT_EQ(KN_LogFile_Open_Tracks(1), KN_OK);
-  FILE* held = KN_Log_Stream(1);
-  KN_LogFile_Close_Tracks(1);
-  KN_Log_Print(held, "late\n");
-  EXPECT_EQ(read("OvprocLogFile1"), "late\n");
-  ASSERT_EQ(KN_LogFile_Open_Tracks(1), KN_OK);
-  KN_Log_Print(KN_Log_Stream(1), "new\n");
-  KN_LogFile_Close_Tracks(1);
-  EXPECT_EQ(read("OvprocLogFile1"), "new\n");
+// As when the operation of another context is in the midst of a line.
+TEST_F(Log, StreamsOutlastTheirClosing) {
+  const auto open = [](int32_t track) {
+    ASSERT_EQ(track ? KN_LogFile_Open_Tracks(track) : KN_LogFile_Open(true, nullptr), KN_OK);
+  };
+  const auto close = [](int32_t track) {
+    track ? KN_LogFile_Close_Tracks(track) : KN_LogFile_Close();
+  };
+  for (const int32_t track : {0, 1}) {
+    const std::string name = track ? "OvprocLogFile1" : "OvprocLogFile";
+    open(track);
+    FILE* held = KN_Log_Stream(track);
+    close(track);
+    KN_Log_Print(held, "late\n");
+    EXPECT_EQ(read(name), "late\n");
+    open(track);
+    KN_Log_Print(KN_Log_Stream(track), "new\n");
+    close(track);
+    EXPECT_EQ(read(name), "new\n");
+  }
+}
+
+TEST_F(Log, GoesOnWhereNoOtherCanBeOpened) {
+  FILE* log;
+  ASSERT_EQ(KN_LogFile_Open(true, &log), KN_OK);
+  {
+    const ScopedVariable own("KALTMPDIR", "/none"), system("TMPDIR", "/none");
+    FILE* other = log;
+    EXPECT_EQ(KN_LogFile_Open(true, &other).code, 255);
+    EXPECT_EQ(other, nullptr);
+  }
+  EXPECT_EQ(KN_Log_Stream(), log);
+  KN_LogFile_Close();
 }
 
 TEST_F(Log, IsEmptiedOrContinued) {

@@ -69,6 +69,14 @@ TEST_F(MemoryStatus, AnEstimateFitsBelowTheContextsLimit) {
   }
 }
 
+// Else no tile would fit, however small, and a tiled operation would go on splitting.
+TEST_F(MemoryStatus, ASmallEstimateFitsEvenWhenItHasRunOut) {
+  machine(0, 0);
+  KN_Context context;
+  context.counts.segment_estimate = 10'000;
+  EXPECT_TRUE(KN_Memory_Estimate_Fits(context));
+}
+
 TEST_F(MemoryStatus, TheFirstGuardFixesTheContextsLimit) {
   machine(0.1, 1);
   KN_Context context;

@@ -272,6 +272,20 @@ TEST(TiledIntegration, TouchesOnlyWhatChangesOrCrossesAndReportsNineSteps) {
   EXPECT_EQ(scene.run({Form::tiled, 3, 2}).code, KN_STATUS_TILE_LEVELS);
 }
 
+// The integration in one run leaves heights alone.
+TEST(TiledIntegration, HeightsWithinTheZToleranceAgree) {
+  for (const Form form : {Form::tiled, Form::chunked, Form::whole}) {
+    Scene scene(true);
+    scene.host.params.z_tolerance = 1;
+    const std::vector<double> heights{1, 1.6, 4}, agreed{1.3, 1.3, 4};
+    for (const double z : heights) scene.put(3, {{{20, 20, z}, {20 + 10 * z, 60, z}}});
+    ASSERT_EQ(scene.run({form}), KN_OK);
+    for (int line = 0; line < 3; ++line)
+      EXPECT_NEAR(scene.shape(3, line + 1).parts[0][0].z,
+                  (form == Form::whole ? heights : agreed)[line], 0.001);
+  }
+}
+
 TEST(TiledIntegration, KeepsHeightsAndUprightLinesOnABorder) {
   const auto integrated = [](Form form) {
     Scene scene(true);

@@ -127,9 +127,12 @@ TEST(TiledLabeledAreas, AreasAndLabelsKeepTheirValuesAcrossBorders) {
   const int64_t ring =
       scene.lines.add({Geometry::polyline, {on_slope(box(50, 20, 150, 180))}, true, true});
   scene.lines.features[ring].parentage = {1, 2, 1, 7};  // of the second side
-  scene.labels.add({Geometry::point, {on_slope({{70, 30}})}, true, true});
+  scene.labels.last_id = int64_t{1} << 40;
+  scene.labels.add({Geometry::point, {on_slope({{70, 30}})}, true, true},
+                   {{{"name", std::string("a")}}});
   ASSERT_EQ(scene.create(2), KN_OK);
   ASSERT_EQ(scene.labels.features.size(), 1u);
+  EXPECT_EQ(scene.output.features.begin()->second.rows.size(), 1u);
   EXPECT_TRUE(lies_on_slope(scene.output));
   EXPECT_TRUE(lies_on_slope(scene.labels));
   EXPECT_NEAR(length_with_parentage(scene.output), 100, 1e-6);

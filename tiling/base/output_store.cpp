@@ -71,6 +71,43 @@ bool have_one_course(const int32_t* a, const int32_t* b, double tolerance) {
   return along || against;
 }
 
+// Notes the identifier under the envelope.
+void KN_TileOutputStore_Add_Box(KN_TileOutputStore& store, int32_t class_number,
+                                const KN_Feature& feature) {
+  const KN_Mbr box = KN_Shape_Get_Envelope(feature.shape);
+  KN_Insert_At_Site(kBoxSite, [&] {
+    store.boxes.insert({class_number, box.xmin, box.ymin, box.xmax, box.ymax, feature.id});
+  });
+}
+
+// All identifiers that were noted under an envelope whose sides lie within reach of the feature's.
+// Looks at the boxes with a lower side within reach, for each such left side.
+std::vector<int64_t> KN_TileOutputStore_Find_Boxes(KN_TileOutputStore& store, int32_t class_number,
+                                                   const KN_Feature& feature, double reach) {
+  const KN_Mbr wanted = KN_Shape_Get_Envelope(feature.shape);
+  decltype(store.boxes)::Cursor cursor(store.boxes);
+  const auto from = [&](double xmin, double ymin) {
+    store.boxes.seek({class_number, xmin, ymin, 0, 0});
+    cursor.stand_on_current_of(store.boxes);
+    return cursor.current();
+  };
+  std::vector<int64_t> ids;
+  for (const auto* box = from(wanted.xmin - reach, -HUGE_VAL); box;) {
+    const auto [number, xmin, ymin, xmax, ymax, id] = *box;
+    if (number != class_number || xmin > wanted.xmin + reach) break;
+    if (ymin < wanted.ymin - reach) {
+      box = from(xmin, wanted.ymin - reach);
+    } else if (ymin > wanted.ymin + reach) {
+      box = from(xmin, HUGE_VAL);
+    } else {
+      if (std::abs(xmax - wanted.xmax) <= reach && std::abs(ymax - wanted.ymax) <= reach)
+        ids.push_back(id);
+      box = cursor.next();
+    }
+  }
+  return ids;
+}
+
 }  // namespace
 
 // ---- Source groups
@@ -193,43 +230,6 @@ const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& stor
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request) {
   request.control.IdMap = &store;
   request.control.IdLookupHook = look_up_ends;
-}
-
-// ---- Lines that were written already
-
-void KN_TileOutputStore_Add_Box(KN_TileOutputStore& store, int32_t class_number,
-                                const KN_Feature& feature) {
-  const KN_Mbr box = KN_Shape_Get_Envelope(feature.shape);
-  KN_Insert_At_Site(kBoxSite, [&] {
-    store.boxes.insert({class_number, box.xmin, box.ymin, box.xmax, box.ymax, feature.id});
-  });
-}
-
-// For each left side within reach, the boxes whose lower side is.
-std::vector<int64_t> KN_TileOutputStore_Find_Boxes(KN_TileOutputStore& store, int32_t class_number,
-                                                   const KN_Feature& feature, double reach) {
-  const KN_Mbr wanted = KN_Shape_Get_Envelope(feature.shape);
-  decltype(store.boxes)::Cursor cursor(store.boxes);
-  const auto from = [&](double xmin, double ymin) {
-    store.boxes.seek({class_number, xmin, ymin, 0, 0});
-    cursor.stand_on_current_of(store.boxes);
-    return cursor.current();
-  };
-  std::vector<int64_t> ids;
-  for (const auto* box = from(wanted.xmin - reach, -HUGE_VAL); box;) {
-    const auto [number, xmin, ymin, xmax, ymax, id] = *box;
-    if (number != class_number || xmin > wanted.xmin + reach) break;
-    if (ymin < wanted.ymin - reach) {
-      box = from(xmin, wanted.ymin - reach);
-    } else if (ymin > wanted.ymin + reach) {
-      box = from(xmin, HUGE_VAL);
-    } else {
-      if (std::abs(xmax - wanted.xmax) <= reach && std::abs(ymax - wanted.ymax) <= reach)
-        ids.push_back(id);
-      box = cursor.next();
-    }
-  }
-  return ids;
 }
 
 bool KN_ShapeBoxStore_Check_Duplicate(KN_TileOutputStore& store, KN_TileFeatureCache& cache,

@@ -123,15 +123,8 @@ void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& reque
 
 // ---- Lines that were written already
 
-// Notes the feature's identifier under its envelope; gives all that were noted under an envelope
-// whose sides lie within reach of that one's. Both throw as a KN_PageStore does.
-void KN_TileOutputStore_Add_Box(KN_TileOutputStore& store, int32_t class_number,
-                                const KN_Feature& feature);
-std::vector<int64_t> KN_TileOutputStore_Find_Boxes(KN_TileOutputStore& store, int32_t class_number,
-                                                   const KN_Feature& feature, double reach = 0);
-
 // Whether a line with the same X and Y, in either direction and within the graph's tolerance, was
 // checked before. If not, the line gets the next identifier of its class in the cache and is kept
-// there.
+// there. Throws as a KN_PageStore does, too.
 bool KN_ShapeBoxStore_Check_Duplicate(KN_TileOutputStore& store, KN_TileFeatureCache& cache,
                                       int32_t class_number, KN_Feature& line);
