@@ -1,10 +1,8 @@
 // The geodesic buffers at latitude 50. The counter "planar" compares the processor time with that
-// of the same figure in the plane, drawn as finely. "solved" is how many geodesic problems each
-// vertex of the result has cost.
+// of the same figure in the plane, drawn as finely.
 
 #include "bench/buffers.h"
 #include "ovproc/base/geodesic.h"
-#include "platform/geodesic.h"
 
 using namespace memory_host;
 
@@ -35,11 +33,7 @@ const Case kCases[] = {{"points", scattered_points<kDistance>, 20'000},
                        {"line", rough_line<5>, 80'000},
                        {"line_in_zones", rough_line<100>, 20'000}};
 
-struct Measured {
-  double seconds, solved;
-};
-
-Measured measure(Shapes shapes, bool geodesic) {
+double measure(Shapes shapes, bool geodesic) {
   Session session;
   KN_GraphParams& params = session.host.params;
   params.extent = geodesic ? kSpan : KN_Mbr{-1e7, -1e7, 1e7, 1e7};
@@ -55,7 +49,6 @@ Measured measure(Shapes shapes, bool geodesic) {
   const auto [geometry, output, from, to] = BufferClasses(session, shapes);
 
   const double start = processor_seconds(), r = kDistance, h = kChordHeight;
-  const int64_t solved_before = gq_problems_solved();
   if (geometry == Geometry::point)
     check(geodesic ? KN_Buffer_Points_Geodesic(&kSpan, from, to, r, h, 0, 0, 0, kAny, kParts, kAny)
                    : KN_Buffer_Points(nullptr, from, to, r, h, kAny, kParts, kAny));
@@ -63,20 +56,14 @@ Measured measure(Shapes shapes, bool geodesic) {
     check(geodesic ? KN_Buffer_Lines_Geodesic(&kSpan, from, to, r, h, 0, 0, 0, kAny, kAny, kAny,
                                               kParts, kAny)
                    : KN_Buffer_Lines(nullptr, from, to, r, h, kAny, kAny, kAny, kParts, kAny));
-  const double seconds = processor_seconds() - start;
-
-  double vertices = 0;
-  for (const auto& [id, feature] : output.features)
-    for (const Ring& ring : read_shape(feature.shape.data()).parts) vertices += ring.size();
-  return {seconds, (gq_problems_solved() - solved_before) / vertices};
+  return processor_seconds() - start;
 }
 
 double run(benchmark::State& state, const Case&, const Shapes& shapes) {
-  Measured measured{};
-  for (auto _ : state) measured = measure(shapes, true);
-  state.counters["planar"] = measured.seconds / measure(shapes, false).seconds;
-  state.counters["solved"] = measured.solved;
-  return measured.seconds;
+  double seconds = 0;
+  for (auto _ : state) seconds = measure(shapes, true);
+  state.counters["planar"] = seconds / measure(shapes, false);
+  return seconds;
 }
 
 const bool registered = register_cases<Case>(kCases, run);

@@ -39,8 +39,6 @@ bool finite(Numbers... numbers) {
   return (std::isfinite(numbers) && ...);
 }
 
-thread_local int64_t problems_solved = 0;
-
 // Making a solver costs more than using it, so each thread keeps its last.
 template <class Solver>
 const Solver& solver_for(double a, double flattening) {
@@ -54,7 +52,6 @@ const Solver& solver_for(double a, double flattening) {
 template <class Problem>
 void solve(double a, double e2, Problem problem) try {
   if (!(std::isfinite(a) && a > 0 && e2 >= 0 && e2 < 1)) return;
-  ++problems_solved;
   const double flattening = e2 / (1 + std::sqrt(1 - e2));
   if (flattening <= kMostSeriesFlattening)
     problem(solver_for<GeographicLib::Geodesic>(a, flattening));
@@ -93,8 +90,4 @@ double gq_delta_center(double lon, double central_meridian) {
   if (!finite(lon, central_meridian)) return kNoAnswer;
   if (lon >= central_meridian - pi && lon <= central_meridian + pi) return lon;
   return central_meridian + std::remainder(lon - central_meridian, 2 * pi);
-}
-
-int64_t gq_problems_solved() {
-  return problems_solved;
 }

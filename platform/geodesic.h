@@ -9,8 +9,6 @@
 // input that is not finite give NaN in all outputs. Null outputs are passed over. Nothing throws,
 // and all threads may call at once.
 
-#include <cstdint>
-
 // `azimuth21` is the direction at point 2 back to point 1. Both lie in [-pi, pi], and are finite
 // also for equal points.
 void gq_geodesic_distance(double a, double e2, double lon1, double lat1, double lon2, double lat2,
@@ -22,6 +20,3 @@ void gq_geodesic_coordinate(double a, double e2, double lon, double lat, double 
 
 // The longitude moved by whole turns to within half a turn of the meridian; unchanged if it is.
 double gq_delta_center(double lon, double central_meridian);
-
-// How many problems of the first two kinds the calling thread has had solved.
-int64_t gq_problems_solved();

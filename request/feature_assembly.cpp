@@ -280,7 +280,10 @@ bool KN_ResultWriter_Read_Header(KN_ChannelCache& cache, int32_t channel, int64_
 void KN_ResultWriter_Assemble_Feature(KN_ResultWriter& writer, const KN_ResultHeader& header,
                                       bool reversed, KN_SourceFeature source) {
   Record record = read_current(writer, header);
-  if (header.has_values()) choose_values(writer, record, source);
+  if (header.has_values())
+    choose_values(writer, record, source);
+  else
+    KN_ResultWriter_Fill_Flat_Z(writer, record.vertices, source);
   record.reversed = reversed;
   append(writer, record);
 }

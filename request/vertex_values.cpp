@@ -39,20 +39,21 @@ void rank_sources(KN_ResultWriter& writer) {
   }
 }
 
-// An area whose values are all equal gives its height to the vertices that have none.
-void fill_flat_z(KN_ResultWriter& writer, KN_SourceFeature source) {
-  if (!has_layer(writer, source.layer)) return;
+}  // namespace
+
+void KN_ResultWriter_Fill_Flat_Z(KN_ResultWriter& writer, int32_t vertices,
+                                 KN_SourceFeature source) {
+  if (writer.methods.z != KN_ADJUST_SOURCE || !has_layer(writer, source.layer)) return;
   const OverlayControlData& control = writer.request->control;
   KN_ClassImage* image = control.LayerImage[source.layer - 1];
   if (control.LayerType[source.layer - 1] != KN_LAYER_AREAS || !image) return;
   double flat, unused;
   if (!KN_IdPointMap_Find(image->values, ov_key_abs(source.number), flat, unused)) return;
   KN_GeometryArray<double>& z = writer.record.z;
-  for (int32_t i = 0; i < z.count; ++i)
+  z.resize(vertices, writer.memory_cache, OV_NO_VALUE);
+  for (int32_t i = 0; i < vertices; ++i)
     if (z[i] == OV_NO_VALUE) z.set(i, flat);
 }
-
-}  // namespace
 
 int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
                                       KN_SourceFeature source) {
@@ -69,8 +70,8 @@ int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
     if (sources_meet && writer.methods.z <= KN_ADJUST_RANKED_MEAN) rank_sources(writer);
     record.z.resize(vertices, writer.memory_cache);
     KN_VertexAttrStore_Get_Z(sources, reading, record.z);
-    if (writer.methods.z == KN_ADJUST_SOURCE) fill_flat_z(writer, source);
   }
+  KN_ResultWriter_Fill_Flat_Z(writer, vertices, source);
   if (sources.has_m) {
     record.m.resize(vertices, writer.memory_cache);
     KN_VertexAttrStore_Get_M(sources, reading, record.m);

@@ -10,6 +10,11 @@
 int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
                                       KN_SourceFeature source);
 
+// Under KN_ADJUST_SOURCE, an area whose Z values are all equal gives its height to the record's
+// vertices that have none. The record needs no values for that.
+void KN_ResultWriter_Fill_Flat_Z(KN_ResultWriter& writer, int32_t vertices,
+                                 KN_SourceFeature source);
+
 // The rank of the class that a source belongs to; 1 for what stands outside all features. Throws
 // KN_STATUS 154 and 155 for a layer that the run does not have or of no known type, 329 for a
 // source in no class image, 156 for a rank above 63.

@@ -16,8 +16,9 @@ constexpr double kMillionsPerSegment = 0.00025463;
 constexpr double kMillionsAtLeast = 5.0468977;
 constexpr double kMillionsAtMost = 8000;
 
-// Of a context's limit. Below it no tile would fit, into however many it is split.
-constexpr double kLeastMillions = 20;
+// The least limits of a context and of a run. Below them no tile would fit, into however many it is
+// split.
+constexpr double kLeastMillions = 20, kLeastRunBytes = 5e6;
 
 // As the engine state keeps it: three doubles.
 struct Baseline {
@@ -114,7 +115,8 @@ void KN_Memory_Set_Allocation_Limit(KN_PoolSet& set) {
   for (const KN_RecordPool& pool : set.pools) {
     set.memory.allocated += static_cast<double>(pool.block_count) * kPoolBlockBytes;
   }
-  set.memory.limit = allocation_limit(KN_Memory_Query_Status(set.hooks), set.hooks.halve_limit);
+  set.memory.limit = std::max(
+      kLeastRunBytes, allocation_limit(KN_Memory_Query_Status(set.hooks), set.hooks.halve_limit));
   if (set.hooks.log_run && KN_Log_Enabled()) print_limit(set.hooks.log, set.memory.limit);
 }
 

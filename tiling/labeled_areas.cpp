@@ -21,6 +21,7 @@ constexpr int32_t kRunSlot = 1, kSeamSlot = 2;
 constexpr int32_t kSteps = 16;     // of which the processor reports all but two
 constexpr int32_t kSeamSteps = 2;  // of each of the two seam runs
 constexpr double kSlip = 100;      // tolerances, as wide as the band along a border
+constexpr double kCrack = 4;       // tolerances
 
 struct Creation {
   KN_Class &areas, &lines, &labels;
@@ -64,8 +65,10 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
 
 void KN_Labeled_Areas_Dissolve_Seams(KN_TiledLabels& tiled) {
   KN_ClassImage& seam = tiled.area_seams;
-  const double slip = kSlip * seam.graph->params.xy_tolerance;
-  KN_RegionMerge_Export_Ids(tiled.merge, {.has_outside = true, .slip = slip}, *seam.seam_stores[0]);
+  const double tolerance = seam.graph->params.xy_tolerance;
+  KN_RegionMerge_Export_Ids(
+      tiled.merge, {.has_outside = true, .slip = kSlip * tolerance, .crack = kCrack * tolerance},
+      *seam.seam_stores[0]);
   if (!KN_Seams_Finish_Flattened(seam)) return;
   KN_MemoryCache* const memory = seam.context->memory.cache;
   KN_Seams_Dissolve({.seam = seam,

@@ -138,6 +138,7 @@ int64_t KN_Tile_Count_Region_Segments(const KN_TileInput& classes, const KN_Mbr&
 
 // The siblings are counted only for a first child that has kept most of its parent's work.
 bool makes_progress(const KN_TileInput& classes, const KN_Tile& tile, bool needs_overlay) {
+  if (tile.parent && tile.parent->restored) return true;  // its second split has other reasons
   if (KN_TileTree_Check_Quarter_Progress(tile).ok()) return true;
   int64_t siblings = 0;
   for (const KN_Tile* sibling : std::span(tile.parent->children).subspan(1))

@@ -48,15 +48,15 @@ enum class KN_TileLoader {
   Widened,
 
   // For areas with areas. A locked tile, which cannot be split, gets them clipped to its outer box;
-  // those with point identifiers stay whole. From the host, a tile that is full is counted to its
-  // end and tested for progress (tile_tree.h).
+  // those with point identifiers stay whole.
   Areas,
 };
 
 // Loads the overlay class, then the input class, which an intersection or clip leaves out when no
 // overlay feature came. A feature that leaves the tile's inner box gets the crossing mark
 // (KN_IdEntry::part). Of lines against areas only the segments with an end in the tile count. The
-// tile gets the count.
+// tile gets the count. Areas or points against areas are counted to the end also when the tile is
+// full, and the split that made it is tested for progress (tile_tree.h).
 void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
                          KN_Tile& tile);
 

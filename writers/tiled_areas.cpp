@@ -9,12 +9,8 @@ namespace {
 
 constexpr int32_t kInputLayer = 1;
 
-KN_ClassImage& image_of(const KN_ResultWriter& writer, KN_SourceFeature source) {
-  return *writer.images[source.layer == kInputLayer ? 0 : 1];
-}
-
 const KN_IdEntry& entry_of(const KN_ResultWriter& writer, KN_SourceFeature source) {
-  const KN_ClassImage& image = image_of(writer, source);
+  const KN_ClassImage& image = *writer.images[source.layer == kInputLayer ? 0 : 1];
   const KN_IdEntry* entry = KN_IdMap_Find_Record(image.kind(KN_FTYPE_AREA).ids, source.number);
   if (!entry) throw KN_STATUS_NO_SUCH_FEATURE;
   return *entry;
@@ -42,19 +38,6 @@ bool may_go_on(const KN_ResultWriter& writer, const KN_TiledAreas& areas, KN_Are
                                                      : std::ranges::any_of(sources, crosses);
 }
 
-// A flat area gives its height only to records that have values, and those of the whole result may
-// all lie in other tiles.
-void give_flat_height(KN_ResultWriter& writer, KN_SourceFeature source) {
-  int32_t* const shape = writer.feature.shape;
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  double height, unused;
-  if (!layout.has_z ||
-      !KN_IdPointMap_Find(image_of(writer, source).values, source.number, height, unused))
-    return;
-  store<KN_Range>(shape + layout.z_range, {height, height});
-  for (int64_t i = 0; i < layout.points; ++i) store<double>(shape + layout.z + 2 * i, height);
-}
-
 }  // namespace
 
 void KN_Write_Areas_Overlay_Tiled(KN_ResultWriter& writer, const KN_TiledAreas& areas) {
@@ -71,7 +54,6 @@ void KN_Write_Areas_Overlay_Tiled(KN_ResultWriter& writer, const KN_TiledAreas& 
       KN_Tile_Note_Output(input);
       return areas.add(writer);
     }
-    if (!areas.walk.planar) give_flat_height(writer, sources.front());
     KN_SourceGroup group = KN_ResultWriter_Load_Polygon_Sources(writer, sources);
     KN_Seam_Add_Piece(*writer.images[2], *input.seam_stores[0], tile,
                       {writer.feature, areas.class_number, KN_FTYPE_AREA, std::move(group)});

@@ -6,10 +6,13 @@
 
 #include "ovproc/classify/classifiers.h"
 #include "ovproc/classify/evaluate.h"
+#include "ovproc/classify/frame_pinch.h"
 #include "ovproc/classify/points.h"
 #include "ovproc/classify/selection.h"
 
 namespace {
+
+using Crossing = OvFramePinch::Crossing;
 
 void select(OvSegmentRecord& segment) {
   segment.selected_left = segment.selected_right = true;
@@ -55,11 +58,18 @@ class Meeting {
   bool several_ = false;
 };
 
+bool selects_one_alone(const OvStatement* program, const OvClassList* features) {
+  const OvClassEntry* entry = features ? features->first : nullptr;
+  while (entry && !ov_classify_eval_layers(program, ov_layer_bit(ov_key_layer(entry->key))))
+    entry = entry->next;
+  return entry;
+}
+
 // Inside a line, the features of the vertex are those of a segment there.
 class PlanarPoint {
  public:
-  explicit PlanarPoint(const OvWorkArea& work)
-      : program_(work.program), tiled_(work.params->tiled_run) {}
+  explicit PlanarPoint(OvWorkArea& work)
+      : program_(work.program), tiled_(work.params->tiled_run), pinch_(work) {}
 
   void classify(const OvHalvesAtPoint& halves) {
     OvVertex& vertex = *halves.front()->vertex;
@@ -70,9 +80,16 @@ class PlanarPoint {
     bool inside_line = false;
     for (OvHalfSegment* half : halves) {
       const OvClassList* self = half->segment->classes->self;
-      if (ov_classify_eval_layers(program_, ov_classify_layers(self))) select(*half->segment);
       collect_features(self, along_segment_);
-      inside_line |= along_segment_ == at_vertex_;
+      const Crossing crossing = along_segment_.size() > 1 ? pinch_.find(*half) : Crossing::none;
+      const bool selected = crossing == Crossing::none
+                                ? ov_classify_eval_layers(program_, ov_classify_layers(self))
+                                : selects_one_alone(program_, self);
+      if (selected) select(*half->segment);
+      const bool crosses_here =
+          crossing == Crossing::here ||
+          (crossing == Crossing::at_either && ov_point_before(half->at(), half->partner->at()));
+      inside_line |= along_segment_ == at_vertex_ && !crosses_here;
     }
     Meeting meeting;
     meeting.add(vertex.classes);
@@ -82,11 +99,12 @@ class PlanarPoint {
  private:
   const OvStatement* program_;
   bool tiled_;
+  OvFramePinch pinch_;
   std::vector<OvClassKey> at_vertex_, along_segment_;
 };
 
 // Each line has vertices of its own here. Segments that lie on each other are judged together.
-void classify_nonplanar_point(const OvWorkArea& work, OvHalvesAtPoint& halves) {
+void classify_nonplanar_point(OvWorkArea& work, OvFramePinch& pinch, OvHalvesAtPoint& halves) {
   const bool tiled = work.params->tiled_run;
   std::ranges::sort(halves, [](const OvHalfSegment* a, const OvHalfSegment* b) {
     return ov_point_before(a->partner->at(), b->partner->at());
@@ -98,6 +116,15 @@ void classify_nonplanar_point(const OvWorkArea& work, OvHalvesAtPoint& halves) {
     for (; last != halves.end() && (*last)->partner->at() == (*first)->partner->at(); ++last) {
       layers |= ov_classify_layers((*last)->segment->classes->self);
       meeting.add((*last)->vertex->classes);
+    }
+    const Crossing crossing = last - first > 1 ? pinch.find(**first) : Crossing::none;
+    if (crossing != Crossing::none) {  // of two ends that may be it both stay, lest it be lost
+      std::for_each(first, last, [&](OvHalfSegment* half) {
+        const bool selected = selects_one_alone(work.program, half->segment->classes->self);
+        if (selected) select(*half->segment);
+        half->vertex->node &= crossing != Crossing::at_partner && !selected;
+      });
+      continue;
     }
     if (!ov_classify_eval_layers(work.program, layers)) continue;
     std::for_each(first, last, [](OvHalfSegment* half) {
@@ -135,7 +162,9 @@ int32_t ov_classify_lines_lines(OvWorkArea& work) {
 
 int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work) {
   if (const int32_t status = begin(work, ov_classify_begin)) return status;
-  ov_for_each_point(work, [&](OvHalvesAtPoint& halves) { classify_nonplanar_point(work, halves); });
+  OvFramePinch pinch(work);
+  ov_for_each_point(
+      work, [&](OvHalvesAtPoint& halves) { classify_nonplanar_point(work, pinch, halves); });
   return 0;
 }
 

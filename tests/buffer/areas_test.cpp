@@ -2,6 +2,7 @@
 #include "buffer/stretches.h"
 #include "buffer/zones.h"
 #include "host/mbr.h"
+#include "platform/machine.h"
 #include "tests/buffer/buffer_fixture.h"
 #include "tests/support/scratch_user.h"
 
@@ -105,6 +106,16 @@ TEST_F(AreaBufferTest, GrowsShrinksAndBandsASquare) {
       EXPECT_NEAR(area_named(new_areas, "a"), planarity == kPlanar ? 0 : area, 0.02);
     }
   EXPECT_EQ(together(new_areas).parts.at(0).size(), 41u);
+}
+
+TEST_F(AreaBufferTest, EndsWhenTheMemoryHasRunOut) {
+  for (int i = 0; i < 20; ++i) add(areas, "a", Geometry::polygon, {box(4 * i, 0, 4 * i + 24, 100)});
+  constexpr MachineMemory kNone{};
+  machine_memory_replace(&kNone);
+  const KN_Status status = buffer(10);
+  machine_memory_replace(nullptr);
+  ASSERT_EQ(status, KN_OK);
+  EXPECT_NEAR(area_of(new_areas), kGrown, 0.02);
 }
 
 TEST_F(AreaBufferTest, AnInnerBandGrowsInEveryZone) {

@@ -216,6 +216,14 @@ TEST(AreaOverlay, AnEdgeWithoutHeightsGainsThemOnlyFromAFlatArea) {
   }
 }
 
+TEST(AreaOverlay, AFlatAreaKeepsItsHeightWhereNoVertexIsLeft) {
+  Scene scene(true);
+  scene.input.add({Geometry::polygon, {box(2, 2, 98, 98, 7)}, true});
+  scene.overlay.add({Geometry::polygon, {box(10, 40, 60, 45)}});
+  for (const Form form : {Form::untiled, Form::sequential})
+    EXPECT_EQ(heights_of_clip(scene, form, 3), std::set<long>{7});
+}
+
 TEST(AreaOverlayThreads, TracksChangeNothing) {
   Scene scene(true);
   scene.scatter(7, 12);

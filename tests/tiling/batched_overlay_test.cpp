@@ -254,7 +254,7 @@ TEST_F(BatchedOverlayThreads, AHeapOfEqualBoxesIsClippedStepByStep) {
 
 TEST_F(BatchedOverlayThreads, WavesThatLackMemoryAreDividedAndGiveTheSame) {
   Heaps heaps;
-  for (int i = 0; i < 1500; ++i) put(*inputs[kAreas], std::to_string(i), kAreas, {heaps.disc()});
+  for (int i = 0; i < 3000; ++i) put(*inputs[kAreas], std::to_string(i), kAreas, {heaps.disc()});
   put(zones, "A", kAreas, {box(10, 10, 70, 70)});
   int writers = 0;
   host.before_callback = [&](const std::string& callback) {
@@ -263,7 +263,8 @@ TEST_F(BatchedOverlayThreads, WavesThatLackMemoryAreDividedAndGiveTheSame) {
   };
   auto expected = sums({kAreas, kClip, 4}, kMulti);
   const int undivided = writers;
-  for (double bytes = 8e6; writers == undivided && !HasFailure(); bytes -= 5e5) {
+  for (double bytes = 2e7; writers == undivided && !HasFailure(); bytes -= 1e6) {
+    ASSERT_GT(bytes, 0);
     const MachineMemory figures{bytes, bytes, bytes, bytes, 1e14, 1e14};
     machine_memory_replace(&figures);
     writers = 0;

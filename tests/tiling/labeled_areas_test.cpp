@@ -111,6 +111,10 @@ TEST(TiledLabeledAreas, HardPlacesEqualTheUntiled) {
       {"loose ends on a border with a gap between them",
        {box(20, 20, 180, 80), {{20, 50}, {100, 50}}, {{100, 50.02}, {180, 50.02}}},
        {{30, 30}, {30, 70}}},
+      {"a sharp tip that one tile closes",
+       {{{24.9414, 100.0038}, {17.8169, 90.6099}, {32.8017, 93.2282}, {24.9414, 100.0038}},
+        {{24.9414, 100.0038}, {22.6248, 96.3592}, {28.7030, 93.0554}, {24.9414, 100.0038}}},
+       {{20, 92}, {25, 96}}},
       {"no lines", {}, {{30, 30}, {100, 100}}},
   };
   for (const auto& [what, lines, labels] : cases) {

@@ -332,6 +332,17 @@ TEST_F(TiledElementsThreads, ScarceMemoryChangesOnlyTheTiling) {
   }
 }
 
+// Every tile inside the area is as heavy as the whole.
+TEST_F(TiledElements, AnAreaThatFitsNowhereStopsNoPoints) {
+  add_area(box(10, 10, 190, 190));
+  for (int i = 1; i < 8; ++i) add(points, Geometry::point, {{{25.0 * i, 30}}});
+  inside().memory.allocation_limit = 5.0475;  // two segments
+  const Call call{kPointsAreas, kIdentity, kPlanar, kSingle};
+  ASSERT_EQ(run(call, open_class(tiles)), KN_OK);
+  EXPECT_EQ(out_points.features.size(), 7u);
+  EXPECT_LE(tiles.features.size(), 4u);
+}
+
 // ---- Borders
 
 TEST_F(TiledElementsThreads, ALineIsWholeAcrossABorder) {
@@ -441,6 +452,20 @@ TEST_F(TiledElements, LinesCrossInACornerAndTheTileClassGetsOutlines) {
   EXPECT_EQ(rows_of(out_points.features.begin()->second), "K1/0 L1/0 ");
   EXPECT_EQ(tiles.features.size(), 4u);
   EXPECT_EQ(KN_EngineState_Get().step_offset, 2);
+}
+
+// At a flat angle both lines meet the border in one vertex, a little beyond their crossing.
+TEST_F(TiledElements, ACrossingBesideABorderIsKept) {
+  for (const double x : {99.997, 99.998, 100.002, 100.003}) {
+    for (const double rise : {1.5, 2.5}) {
+      lines.features.clear();
+      others.features.clear();
+      add_line(lines, {{x - 5, 44.5}, {x + 5, 45.5}});
+      add_line(others, {{x - 5, 45 - rise}, {x + 5, 45 + rise}});
+      for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+        EXPECT_TRUE(equals_untiled({kLinesLines, KN_OPTION_INTERSECTION, planarity, kMulti})) << x;
+    }
+  }
 }
 
 TEST_F(TiledElementsThreads, PointsOnBordersComeOnce) {

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "host/add_feature.h"
+#include "host/shape_measures.h"
 #include "ovproc/crack/value_cluster.h"
 #include "tiling/base/tile_tree.h"
 
@@ -26,9 +27,14 @@ Piece piece_of(const KN_KeyGroup& group) {
 // Sets of the pieces that a sorted list holds. A stretch of any other polygon is passed over.
 class Regions {
  public:
-  explicit Regions(std::span<const KN_KeyGroup> pieces)
+  Regions(std::span<const KN_KeyGroup> pieces, const std::map<Piece, double>& spans)
       : pieces_(pieces), parents_(pieces.size() + 1), met_(parents_.size()) {
     std::iota(parents_.begin(), parents_.end(), 0);
+    for (const KN_KeyGroup& piece : pieces) {
+      const auto span = spans.find(piece_of(piece));
+      spans_.push_back(span == spans.end() ? 0 : span->second);
+    }
+    spans_.push_back(0);
   }
 
   int32_t outside() const { return static_cast<int32_t>(pieces_.size()); }
@@ -41,6 +47,15 @@ class Regions {
 
   void meet(const Stretch& a, const Stretch& b) {
     meet(find(a.piece), find(b.piece), a.is_open && b.is_open);
+  }
+  // A region that is closed so far does not open to the outside by this, unless it is a speck.
+  void meet_narrowly(const Stretch& a, const Stretch& b, double speck) {
+    const int32_t first = find(a.piece), second = find(b.piece);
+    const auto opens = [&](int32_t closed, int32_t open) {
+      return closed != kUnknown && open != kUnknown && root(open) == root(outside()) &&
+             root(closed) != root(open) && spans_[root(closed)] > speck;
+    };
+    meet(first, second, a.is_open && b.is_open && !opens(first, second) && !opens(second, first));
   }
   void meet_frame(const Stretch& stretch, bool has_outside) {
     meet(find(stretch.piece), outside(), has_outside && stretch.is_open);
@@ -61,11 +76,13 @@ class Regions {
     if (!joins) return;
     const int32_t first = root(a), second = root(b);
     parents_[std::max(first, second)] = std::min(first, second);
+    spans_[std::min(first, second)] = std::max(spans_[first], spans_[second]);
   }
 
   const std::span<const KN_KeyGroup> pieces_;
   std::vector<int32_t> parents_;  // the outside comes last
   std::vector<bool> met_;
+  std::vector<double> spans_;  // at the roots, that of the largest piece
 };
 
 void snap_ends(Border& border, double distance) {
@@ -84,33 +101,46 @@ void snap_ends(Border& border, double distance) {
   }
 }
 
+double overlap_of(const Stretch& a, const Stretch& b) {
+  return std::min(a.upper, b.upper) - std::max(a.lower, b.lower);
+}
+
 bool face_each_other(const Stretch& a, const Stretch& b, double slip) {
-  const double overlap = std::min(a.upper, b.upper) - std::max(a.lower, b.lower);
+  const double overlap = overlap_of(a, b);
   const double shorter = std::min(a.upper - a.lower, b.upper - b.lower);
   return overlap > 0 && overlap > std::min(slip, shorter / 2);
 }
 
-void join_across(Border& border, double slip, Regions& regions) {
+// Calls visit(a, b) for the stretches that face each other.
+template <class Visit>
+void for_each_pair(Border& border, double slip, Visit&& visit) {
   for (auto& side : border.sides) std::ranges::stable_sort(side, {}, &Stretch::lower);
   auto a = border.sides[0].begin(), b = border.sides[1].begin();
   while (a != border.sides[0].end() && b != border.sides[1].end()) {
-    if (face_each_other(*a, *b, slip)) regions.meet(*a, *b);
+    if (face_each_other(*a, *b, slip)) visit(*a, *b);
     ++(a->upper < b->upper ? a : b);
   }
 }
 
 Regions join_pieces(KN_RegionMerge& merge, const KN_RegionRules& rules) {
-  Regions regions(merge.pieces);
+  Regions regions(merge.pieces, merge.spans);
   const double distance = 2 * std::max(kLeastSnap * merge.grid_step, rules.tolerance);
+  std::vector<std::pair<const Stretch*, const Stretch*>> narrow_pairs;
   for (auto& [line, border] : merge.borders) {
     if (line.place == 0 || line.place == kLastPlace) {
       for (const auto& side : border.sides)
         for (const Stretch& stretch : side) regions.meet_frame(stretch, rules.has_outside);
     } else {
       snap_ends(border, distance);
-      join_across(border, rules.slip, regions);
+      for_each_pair(border, rules.slip, [&](const Stretch& a, const Stretch& b) {
+        if (overlap_of(a, b) > rules.crack)
+          regions.meet(a, b);
+        else
+          narrow_pairs.emplace_back(&a, &b);
+      });
     }
   }
+  for (const auto& [a, b] : narrow_pairs) regions.meet_narrowly(*a, *b, rules.slip);
   return regions;
 }
 
@@ -139,6 +169,8 @@ int32_t KN_RegionMerge_Add_Piece(KN_RegionMerge& merge, KN_ClassImage& seam, KN_
   tile.handed_over = true;
   const KN_ImageTable& geometry = seam.kind(KN_FTYPE_AREA).geometry;
   const int32_t records_before = geometry.records;
+  const KN_Mbr box = KN_Shape_Box(feature.shape);
+  merge.spans[{tile.id, polygon}] = std::max(box.xmax - box.xmin, box.ymax - box.ymin);
   feature.id = std::ssize(merge.pieces) + 1;
   const int32_t number = KN_ClassImage_Add_Feature(
       seam, {class_number, KN_FTYPE_AREA, 1, 1}, feature, {.attributes = KN_KeptAttributes::none});

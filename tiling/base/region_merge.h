@@ -40,6 +40,7 @@ struct KN_RegionMerge {
 
   std::map<Line, Border> borders;
   std::vector<KN_KeyGroup> pieces;  // without keys; the sequence is the polygon's number
+  std::map<Piece, double> spans;    // longer sides of the pieces' envelopes; absent: 0
   double grid_step = 0;             // of the coarsest run
 };
 
@@ -62,6 +63,10 @@ struct KN_RegionRules {
   // and at a flat angle that moves the crossing by many tolerances. An overlap up to this long is
   // no opening, unless it is half of one of the two stretches.
   double slip = 0;
+
+  // One tile can close the sharp tip of a region that the other still sees open. An opening up to
+  // this long joins nothing to the outside but specks, which are no larger than the slip.
+  double crack = 0;
 };
 
 // Joins the pieces and enters them in the store under the numbers of their regions: first those
