@@ -18,7 +18,7 @@ constexpr double kMostOvershoot = 0.01;
 
 constexpr double kShortSide = 0.25;   // of the distance
 constexpr double kSteadyCourse = 20;  // degrees to either side
-constexpr double kRimTolerances = 2;  // within which a dissolve bends an edge to a vertex
+constexpr double kRimTolerances = 3;  // within which a dissolve bends an edge to a vertex
 
 // The nearer pole. The other must stay outside the outline.
 double ov_geodesic_pole_check(const OvGeodesicLine& line, const OvBufferStyle& style) {

@@ -148,9 +148,13 @@ TEST_F(GlobeTest, BuffersCoverWhatTheyShould) {
   } cases[] = {
       {{point(0, 90)}, 100 * kKm, {{-179, 89.106}, {77, 89.106}}, {{-179, 89.104}, {77, 89.104}}},
       {{point(10, 0)}, 10'000 * kKm, {{10, 89.9}}, {{-170, 89.9}}},
-      // The first circle passes the pole within the tolerance, and must not slit the second.
+      // The first circle passes the pole within a few tolerances, and must not slit the second.
       {{{Geometry::multipoint, {{{180, 89.9998895}, {-176, 89.9999727}}}}},
        12.4339,
+       {{0, 89.9999999}, {120, 89.9999999}},
+       {}},
+      {{{Geometry::multipoint, {{{29, 89.998341}, {36, 89.9996139}}}}},
+       192.4,
        {{0, 89.9999999}, {120, 89.9999999}},
        {}},
       {{line({{0, 50}, {6, 50}})}, kKm, {{3, 50.0388}}, {{3, 50}}},
