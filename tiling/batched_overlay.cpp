@@ -10,6 +10,7 @@
 #include "operations/options.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
+#include "tiling/base/tile_boxes.h"
 #include "tiling/batch_run.h"
 
 namespace {
@@ -192,7 +193,10 @@ void overlay_in_batches(const Call& call, KN_Context& context, bool& reached_hos
 
   // In sequence, missing input is reported first.
   if (form.loop == tracks) check_size(call, areas);
-  KN_BatchList list = fetch_input(call, fetched.image->extent, input);
+
+  // What lies within the tolerance of the outermost outline is on it too.
+  const double reach = kTileReach * call.input.graph->params.xy_tolerance;
+  KN_BatchList list = fetch_input(call, KN_Mbr_Widened(fetched.image->extent, reach), input);
   if (form.loop != tracks) check_size(call, areas);
 
   KN_BatchTable table = plan(call, list, areas.segments);

@@ -5,10 +5,10 @@
 // its own. The tiled operations come here; no host does.
 //
 // The areas are those in `area`, or in the extent of the input's graph without one; a clip
-// dissolves them first. The input is what lies in the box of those areas, and nothing is cut at
-// `area`. Results get new identifiers and come in the order of the batches, whatever the number of
-// tracks is. On tracks, single points, and multi-part lines that are not queued, go to the host at
-// once instead, under the context's running number.
+// dissolves them first. The input is what lies in or beside the box of those areas, and nothing is
+// cut at `area`. Results get new identifiers and come in the order of the batches, whatever the
+// number of tracks is. On tracks, single points, and multi-part lines that are not queued, go to
+// the host at once instead, under the context's running number.
 //
 // The channel caches of slots 1 to 4 must be free, and are so afterwards. No class is closed, and
 // the context's runs report no steps from then on. Failures, all of kind 2:

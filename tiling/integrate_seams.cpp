@@ -1,5 +1,8 @@
 #include "tiling/integrate_seams.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "host/progress.h"
 #include "runtime/engine_state.h"
 #include "tiling/base/border_stretches.h"
@@ -10,6 +13,10 @@ namespace {
 
 constexpr int32_t kStepsOfSeam = 2, kSteps = 9;
 constexpr int32_t kReportEvery = 500;  // deletions
+
+// In grid units. Where an outline passes close to a tile's corner, two tiles may round the end of
+// their common border that far apart. Without this the slit between them would stay in the area.
+constexpr double kCornerDrift = 3;
 
 struct SeamStage {
   KN_IntegratedPieces KN_IntegrationSeams::*pieces;
@@ -29,16 +36,20 @@ constexpr SeamStage kStages[] = {
      KN_Write_Integrate_Lines_Split_Seams},
 };
 
-// Without tolerance: each source is joined by itself, and must not move away from its neighbours.
+// Each source is joined by itself, and must not move away from its neighbours. So there is no more
+// tolerance than the pieces of areas need.
 void join_pieces(const SeamStage& stage, KN_IntegrationSeams& seams) {
   KN_IntegratedPieces& pieces = seams.*stage.pieces;
   KN_ClassImage& seam = pieces.seam;
   if (!KN_Seams_Finish(seam)) return;
+  const KN_GraphParams& params = seam.graph->params;
   const bool of_lines = stage.kind == KN_FTYPE_LINE;
   if (of_lines) KN_TileOutputStore_Group_Pieces(*seam.seam_stores[0], seam);
   if (stage.kind == KN_FTYPE_POINT) KN_ClassImage_PreIntegrate_Points(seam, 1);
   const auto adjust = [&](OverlayControlData& control) {
-    control.Tolerance = 0;
+    const double drift = kCornerDrift / params.xy_scale;
+    control.Tolerance =
+        stage.kind == KN_FTYPE_AREA ? std::min(drift, params.xy_tolerance / std::sqrt(2.0)) : 0;
     control.GraphKindFlag = of_lines && seam.context->settings.z_method == KN_ADJUST_SPREAD;
   };
   const auto write = [&](KN_ResultWriter& writer, int32_t) {

@@ -211,6 +211,19 @@ TEST_F(BatchedOverlayThreads, PointsAreThoseOfOneRun) {
   }
 }
 
+// The outline of all areas together is no other than the one between two of them.
+TEST_F(BatchedOverlayThreads, WhatLiesWithinTheToleranceOfTheOutlineIsOnIt) {
+  put(zones, "A", kAreas, {box(20, 20, 60, 60)});
+  for (const double x : {30.0, 60.0005, 60.005}) {
+    put(*inputs[kLines], std::to_string(x), kLines, {{{x, 30}, {x, 40}}});
+    put(*inputs[kPoints], std::to_string(x), kPoints, {{{x, 30}}});
+  }
+  for (const Form& form : kForms) {
+    if (form.kind == kAreas || (form.kind == kLines && form.type == kClip)) continue;
+    EXPECT_EQ(results(form, kMulti).size(), 2u) << form;
+  }
+}
+
 TEST_F(BatchedOverlayThreads, StagedResultsKeepTheirOrderOnAnyNumberOfTracks) {
   heap_up(40);
   EXPECT_EQ(results({kAreas, kClip, 4}, kMulti), results({kAreas, kClip, kSequence}, kMulti));

@@ -218,6 +218,40 @@ TEST(TiledIntegration, EndsThatTwoTilesCutApartAreBridged) {
   }
 }
 
+// Each tile then rounds the crossing to another place, far along the line.
+TEST(TiledIntegration, ALineThatCrossesABorderAtAFlatAngleDoesNotTurnBack) {
+  for (const int32_t type : {3, 4}) {
+    Scene scene;
+    const int64_t id = scene.put(type, {{{100.0018, 138}, {99.9974, 83.2}}});
+    ASSERT_EQ(scene.run({Form::tiled}), KN_OK);
+    EXPECT_EQ(scene.of_type(type).features.size(), 1u);
+    EXPECT_NEAR(outline_length(scene.shape(type, id)), 54.8, 5 * kTolerance);
+  }
+}
+
+TEST(TiledIntegration, AnOutlineBesideATilesCornerLeavesNoSlit) {
+  const Part cases[] = {
+      {{99.99874528, 99.99973074}, {103.4488555, 101.9839033}, {101.4101, 98.0465}},
+      {{99.99562176, 100.0041246}, {101.4600892, 102.4433612}, {104.0576, 95.8138}}};
+  for (Part ring : cases) {
+    Scene scene;
+    ring.push_back(ring[0]);
+    const int64_t id = scene.put(1, {ring});
+    const double length = outline_length(scene.shape(1, id));
+    ASSERT_EQ(scene.run({Form::tiled}), KN_OK);
+    EXPECT_EQ(scene.shape(1, id).parts.size(), 1u);
+    EXPECT_NEAR(outline_length(scene.shape(1, id)), length, 5 * kTolerance);
+  }
+}
+
+TEST(TiledIntegration, ANodeJustBeyondABorderCutsALineThatTurnsThere) {
+  Scene scene;
+  scene.put(4, {{{96, 95}, {96, 100.0008}, {97.2, 96.3}}});
+  scene.put(3, {{{96, 100.0008}, {98, 105}}});
+  ASSERT_EQ(scene.run({Form::tiled}), KN_OK);
+  EXPECT_EQ(lengths_in(scene.of_type(4)), (std::multiset<int64_t>{4, 5}));
+}
+
 // The tiles then work on a finer grid than the host's, the seams do not.
 TEST(TiledIntegration, KeepsNodesWhenTheToleranceIsAFewGridUnits) {
   Scene scene;

@@ -1,8 +1,9 @@
 // Pieces are cut to their tiles, so those of two tiles can overlap only along a border, in segments
 // that run along an axis. Each such segment is measured along its axis against those of earlier
-// tiles beside it. The tiles have cracked the line differently and may be of different sizes: a
-// cover can end anywhere in a segment, which is then cut at the cover's own vertex, so that the two
-// pieces meet exactly.
+// tiles beside it. So is one that crosses the border at so flat an angle that rounding moves its
+// cut far along it: the ends of both pieces then run side by side. The tiles have cracked the line
+// differently and may be of different sizes: a cover can end anywhere in a segment, which is then
+// cut at the cover's own vertex, so that the two pieces meet exactly.
 
 #include "tiling/base/border_stretches.h"
 
@@ -143,6 +144,12 @@ class Axis {
     return northwards_ ? box.xmax - box.xmin : box.ymax - box.ymin;
   }
 
+  // Where the line through a segment lies beside a place on the axis.
+  double beside(const Vertex& from, const Vertex& to, double place) const {
+    const double share = (place - along(from)) / (along(to) - along(from));
+    return northwards_ ? std::lerp(from.x, to.x, share) : std::lerp(from.y, to.y, share);
+  }
+
  private:
   bool northwards_, backwards_;
 };
@@ -150,6 +157,8 @@ class Axis {
 struct Segment {
   const Part* part;
   const Vertex *from, *to;
+
+  bool ends_part() const { return from == &part->vertices.front() || to == &part->vertices.back(); }
 };
 
 // The segments of one key's pieces that may lie on a border.
@@ -163,14 +172,17 @@ class BorderSegments {
     std::vector<Segment> covers;
     const Axis axis(*segment.from, *segment.to);
     const KN_Mbr box = box_of(*segment.from, *segment.to);
-    if (axis.across(box) > reach_) return covers;
+    if (axis.across(box) > reach_ && !segment.ends_part()) return covers;
     tree_.find(KN_Mbr_Widened(box, reach_), found_);
     for (const int32_t position : found_) {
       const Segment& other = segments_[position];
-      const bool overlaps = std::max(axis.along(*segment.from), axis.along(*other.from)) <
-                            std::min(axis.along(*segment.to), axis.along(*other.to));
-      if (other.part->tile < segment.part->tile && overlaps &&
-          axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_)
+      if (other.part->tile >= segment.part->tile) continue;
+      const double first = std::max(axis.along(*segment.from), axis.along(*other.from));
+      const double last = std::min(axis.along(*segment.to), axis.along(*other.to));
+      if (first >= last) continue;
+      if (axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_ ||
+          (last - first > reach_ && are_close(axis, segment, other, first) &&
+           are_close(axis, segment, other, last)))
         covers.push_back(other);
     }
     std::ranges::stable_sort(covers, {}, [&](const Segment& one) { return axis.along(*one.from); });
@@ -190,14 +202,20 @@ class BorderSegments {
   }
 
  private:
+  bool are_close(const Axis& axis, const Segment& a, const Segment& b, double place) const {
+    return std::abs(axis.beside(*a.from, *a.to, place) - axis.beside(*b.from, *b.to, place)) <=
+           reach_ / kSnapReach;
+  }
+
   std::vector<KN_Mbr> gather(std::span<const Piece> pieces) {
     std::vector<KN_Mbr> boxes;
     for (const Piece& piece : pieces) {
       for (const Part& part : piece.parts) {
         for (std::size_t i = 1; i < part.vertices.size(); ++i) {
           const Vertex &from = part.vertices[i - 1], &to = part.vertices[i];
-          if (Axis(from, to).across(box_of(from, to)) > reach_) continue;
-          segments_.push_back({&part, &from, &to});
+          const Segment segment{&part, &from, &to};
+          if (Axis(from, to).across(box_of(from, to)) > reach_ && !segment.ends_part()) continue;
+          segments_.push_back(segment);
           boxes.push_back(box_of(from, to));
         }
       }

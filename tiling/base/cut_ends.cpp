@@ -57,16 +57,19 @@ std::vector<CutEnd> cut_ends_of(std::span<const KN_SegmentPoint> ends,
   return cut_ends;
 }
 
-// Where a line crosses a border and comes back the same way, each side has two such ends.
-bool fold(const CutEnd& a, const CutEnd& b) {
-  return a.step.x * b.step.x + a.step.y * b.step.y >
-         kFoldCosine * std::hypot(a.step.x, a.step.y) * std::hypot(b.step.x, b.step.y);
+// Of the angle between two pieces: -1 where one goes straight on in the other.
+double cosine(const CutEnd& a, const CutEnd& b) {
+  const double steps = std::hypot(a.step.x, a.step.y) * std::hypot(b.step.x, b.step.y);
+  return steps > 0 ? (a.step.x * b.step.x + a.step.y * b.step.y) / steps : 0;
 }
 
-// Ordered by preference: onwards, in the line's direction, near.
+// Ordered by preference: onwards, in the line's direction, near, straight. Where a line crosses a
+// border and comes back the same way, each side has two ends that fold. Where it comes back at the
+// same place another way, only the straighter bridges lead across.
 struct Bridge {
   bool folds, turns;
   int64_t length;
+  double bend;
   std::size_t from, to;
 
   auto operator<=>(const Bridge&) const = default;
@@ -83,8 +86,9 @@ std::vector<Bridge> bridges_within(std::span<const CutEnd> free, int64_t radius,
       const int64_t length = distance(a, b);
       const bool along_border = std::min(std::abs(a.x - b.x), std::abs(a.y - b.y)) <= reach;
       const bool closes_piece = a.index / 2 == b.index / 2 && length > 0;
+      const double bend = cosine(a, b);
       if (length <= radius && along_border && !closes_piece)
-        bridges.push_back({fold(a, b), a.index % 2 == b.index % 2, length, i, k});
+        bridges.push_back({bend > kFoldCosine, a.index % 2 == b.index % 2, length, bend, i, k});
     }
   }
   std::ranges::sort(bridges);
