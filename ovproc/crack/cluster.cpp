@@ -113,8 +113,7 @@ class Clustering {
 
   // Gives the members their vertices at the rounded centre: one for all, but members with a serial
   // keep one of their own where serials count. A vertex that is there already stays. Members at one
-  // point need no rounding, which would move them where the grid ends: doubles hold no halves
-  // there.
+  // point stay there: at the end of the grid a mean of doubles can be off by a unit.
   void settle(const OvCluster& cluster) {
     const OvPoint at =
         cluster.reach == 0 ? cluster.member->at : OvPoint{ov_round(cluster.x), ov_round(cluster.y)};
