@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <limits>
 #include <utility>
 
 #include "exchange/coverage/failure.h"
 #include "exchange/coverage/sources.h"
+#include "ovproc/output/sinks.h"
 #include "ovproc/structure/structure.h"
 
 namespace {
@@ -45,21 +45,9 @@ Files files_of(const OvParamBlock& params, KN_CoverageResult result) {
           .node_parentage = !(points && transfers_labels)};
 }
 
-// A run without a name for its results takes that of its last layer, but it may not replace what it
-// reads unasked.
-bool names_source(const OvParamBlock& params) {
-  if (params.request.OutputRoot[0]) return false;
-  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
-    OvSource source;
-    std::error_code missing;
-    return ov_input_parse_source(layer.source, source) == 0 &&
-           std::filesystem::equivalent(source.name, params.output_root, missing);
-  });
-}
-
 void open_coverage(Coverage& coverage, const OvParamBlock& params) {
   const std::string path = params.output_root;
-  KN_Coverage_Require(!names_source(params), OV_COVERAGE_FILE);
+  KN_Coverage_Require(!ov_output_spares(params, path), OV_COVERAGE_FILE);
   KN_Coverage_Require(feskar_coverage_exists(path) ? coverage.open(path)
                                                    : coverage.create(path, params.precision_kind),
                       OV_COVERAGE_FILE);

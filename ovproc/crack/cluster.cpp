@@ -112,11 +112,9 @@ class Clustering {
   }
 
   // Gives the members their vertices at the rounded centre: one for all, but members with a serial
-  // keep one of their own where serials count. A vertex that is there already stays. Members at one
-  // point stay there: at the end of the grid a mean of doubles can be off by a unit.
+  // keep one of their own where serials count. A vertex that is there already stays.
   void settle(const OvCluster& cluster) {
-    const OvPoint at =
-        cluster.reach == 0 ? cluster.member->at : OvPoint{ov_round(cluster.x), ov_round(cluster.y)};
+    const OvPoint at{ov_round(cluster.x), ov_round(cluster.y)};
     OvVertex* shared = shared_vertex(cluster, at);
     OvVertex* member = cluster.member;
     do {

@@ -219,8 +219,11 @@ const OvSinkPlan& ov_output_plan(const OvWorkArea& work) {
 bool ov_output_spares(const OvParamBlock& params, const std::string& file) {
   if (params.request.OutputRoot[0]) return false;
   return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
+    OvSource source;  // a coverage is named without its suffix
     std::error_code missing;
-    return std::filesystem::equivalent(layer.source, file, missing);
+    return std::filesystem::equivalent(layer.source, file, missing) ||
+           (ov_input_parse_source(layer.source, source) == 0 &&
+            std::filesystem::equivalent(source.name, file, missing));
   });
 }
 

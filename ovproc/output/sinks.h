@@ -39,8 +39,8 @@ struct OvSinkPlan {
 // The plan of the sinks that are open.
 const OvSinkPlan& ov_output_plan(const OvWorkArea& work);
 
-// Whether the file is a source of a run that was given no name for its results. Such a run names
-// them after its last layer, but it may not replace what it reads unasked.
+// Whether the file or coverage is a source of a run that was given no name for its results. Such a
+// run names them after its last layer, but it may not replace what it reads unasked.
 bool ov_output_spares(const OvParamBlock& params, const std::string& file);
 
 int32_t ov_output_open_areas(OvWorkArea& work);
