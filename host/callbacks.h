@@ -32,21 +32,35 @@ bool KN_Host_Has(const KN_Context& context, KN_CallbackSlots<Plain, Extended> ca
   return context.callbacks.*callback.plain || context.callbacks.*callback.extended;
 }
 
+// Keeps the context open for as long as one of its callbacks runs.
+class KN_CallOfHost {
+ public:
+  explicit KN_CallOfHost(const KN_Context& context) : calls_(context.calls_of_host) { ++calls_; }
+  ~KN_CallOfHost() { --calls_; }
+  KN_CallOfHost(const KN_CallOfHost&) = delete;
+  KN_CallOfHost& operator=(const KN_CallOfHost&) = delete;
+
+ private:
+  std::atomic<int32_t>& calls_;
+};
+
 // KN_OK, the failure that the host answered, or `absent` when it registered neither form.
 template <class Plain, class Extended, class... Args>
 KN_Status KN_Host_Call_Or(KN_Status absent, const KN_Context& context,
                           KN_CallbackSlots<Plain, Extended> callback, Args&&... args) {
   const KN_HostCallbacks& forms = context.callbacks;
   const auto turn = KN_Host_Turn();
+  const KN_CallOfHost call(context);
   const KN_RoleChange<const KN_Context*> hosts_code(KN_ThisThread.operation, nullptr);
+  ++KN_ThisThread.refusals;  // until it has answered well, for it may throw
   KN_Status status = absent;
   if (forms.*callback.plain)
     status = (forms.*callback.plain)(args...);
   else if (forms.*callback.extended)
     status = (forms.*callback.extended)(context.user, args...);
-  if (status.ok()) return KN_OK;
-  ++KN_ThisThread.refusals;
-  return status;
+  if (!status.ok()) return status;
+  --KN_ThisThread.refusals;
+  return KN_OK;
 }
 
 template <class Plain, class Extended, class... Args>

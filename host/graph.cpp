@@ -105,11 +105,13 @@ KN_Status KN_Graph_Close(KN_Graph* graph) {
     if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
     KN_Context* context = KN_OpenRecords_Find(graph);
     if (!context || !context->graphs.contains(graph)) return engine_status(KN_STATUS_NOT_IN_LIST);
-    if (!own_class_list(*graph)) {
+    KN_PtrList<KN_ClassName>* const own_list = own_class_list(*graph);
+    if (!own_list) {
       const KN_Status status = return_to_host(*graph);
       if (!status.ok()) return status;
     }
     end_graph(*context, graph);
+    if (own_list) KN_PtrList_Remove(context->class_arrays, own_list);
     return KN_OK;
   });
 }

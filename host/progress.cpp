@@ -2,12 +2,10 @@
 
 #include "host/callbacks.h"
 #include "host/class_image.h"
-#include "runtime/engine_state.h"
 #include "runtime/locks.h"
 
 void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps) {
-  KN_EngineState& engine = KN_EngineState_Get();  // may hold what an earlier operation has added
-  engine.step_offset = engine.step_total_offset = 0;
+  KN_Progress_Place_Steps(context, 0, 0);
   context.progress.graph = graph;
   context.progress.steps_total = steps;
   context.progress.steps_done = 0;
@@ -67,6 +65,11 @@ void KN_Progress_Reset_Counters(KN_Context& context) {
   counts.features_loaded = counts.processed = counts.segment_estimate = 0;
 }
 
+void KN_Progress_Place_Steps(KN_Context& context, int32_t done, int32_t others) {
+  context.progress.step_offset = done;
+  context.progress.step_total_offset = others;
+}
+
 void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t steps,
                              int32_t processed, int32_t total) {
   KN_Check(KN_Progress_Step(KN_Log_Stream(), image, step, steps, processed, total));
@@ -87,11 +90,12 @@ KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, 
                  "+++++++++++++++++++++++++++\n",
                  step, steps, processed, total);
 
-  const KN_EngineState& engine = KN_EngineState_Get();
+  // A track has a context of its own, but its images belong to the operation's graph.
+  const KN_ContextProgress& series = image.graph->context->progress;
   const KN_LockGuard host(KN_HostLock);
   return KN_Host_Timed("kn_callback", [&] {
-    return KN_Host_Call(context, KN_Callback::Progress_Call, KN_Graph_Handle(image.graph),
-                        engine.step_offset + step, engine.step_total_offset + steps, processed,
+    return KN_Host_Call(context, KN_Callback::Progress_Call, image.graph->handle,
+                        series.step_offset + step, series.step_total_offset + steps, processed,
                         total);
   });
 }

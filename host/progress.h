@@ -21,8 +21,12 @@ void KN_Progress_Start_Sequence(KN_Context& context);
 // Forgets the counts of features read and segments made.
 void KN_Progress_Reset_Counters(KN_Context& context);
 
-// How much of one class is processed. Steps count on from those of the enclosing operation. The
-// final step is step 2 of 2 and is logged to a track's own log.
+// Makes the steps of the next classes part of a longer series: they come after `done` other steps,
+// and their total grows by `others`. Holds until the next cycle starts.
+void KN_Progress_Place_Steps(KN_Context& context, int32_t done, int32_t others);
+
+// How much of one class is processed. The final step is step 2 of 2 and is logged to a track's own
+// log.
 void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t steps,
                              int32_t processed, int32_t total);
 void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_t processed,

@@ -32,6 +32,9 @@ struct KN_ContextProgress {
   int32_t sequence = 0, sequences_total = 0;
   KN_Graph* graph = nullptr;
   bool suppressed = false;  // runs made for the context report no steps
+
+  // Added to the steps of a class, and to their total, where several classes make one series.
+  int32_t step_offset = 0, step_total_offset = 0;
 };
 
 struct KN_ContextCounts {
@@ -110,14 +113,15 @@ struct KN_Context {
   KN_PtrList<KN_Graph> graphs;
   KN_PtrList<KN_Graph> closed_graphs;  // until their last class is closed
   KN_PtrList<KN_Class> classes;
-  KN_PtrList<KN_PtrList<KN_ClassName>> class_arrays;  // made by the engine for graph copies
+  KN_PtrList<KN_PtrList<KN_ClassName>> class_arrays;  // of open graph copies
   KN_PtrList<KN_ShapeCell> shapes;
   KN_PtrList<KN_ShapeCell> parentage_blocks;
 
   KN_HostCallbacks callbacks;
   void* user = nullptr;  // first argument of every _Ex callback
 
-  std::atomic<bool> busy = false;  // an operation runs (KN_BusyContext)
+  std::atomic<bool> busy = false;                  // an operation runs (KN_BusyContext)
+  mutable std::atomic<int32_t> calls_of_host = 0;  // callbacks that have not come back
   KN_ContextProgress progress;
   KN_ContextCounts counts;
   KN_ProcessStats stats{};

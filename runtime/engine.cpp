@@ -58,16 +58,16 @@ void end_log() {
 // The log switch is read again at the next start.
 void reset_state(KN_EngineState& state) {
   state.active_operations = 0;
-  state.step_offset = 0;
-  state.step_total_offset = 0;
   state.log_switch_read = false;
   state.logging = false;
 }
 
 // An operation that still runs, on another thread or around the callback that calls here, would go
-// on with a context that is gone.
+// on with a context that is gone. So would any other function that waits for a callback, such as
+// the one that closes a class.
 void require_idle(const KN_Context& context) {
-  if (context.busy || std::ranges::any_of(context.channels.slots, std::identity()))
+  if (context.busy || context.calls_of_host ||
+      std::ranges::any_of(context.channels.slots, std::identity()))
     throw KN_STATUS_CHANNEL_OPEN;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the whole process shares: start count, open contexts, the progress of nested operations.
+// What the whole process shares: start count, open contexts, the log switch.
 
 #include <atomic>
 #include <cstdint>
@@ -13,8 +13,6 @@ struct KN_EngineState {
   std::atomic<int32_t> starts{0};
   KN_PtrList<KN_Context>* contexts = nullptr;  // null until one is opened
   std::atomic<int32_t> active_operations{0};   // logging is off while two or more run
-  std::atomic<int32_t> step_offset{0};         // added to reported steps by composite operations
-  std::atomic<int32_t> step_total_offset{0};
   std::atomic<bool> log_switch_read{false};
   std::atomic<bool> logging{false};
 };

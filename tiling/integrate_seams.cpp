@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "host/progress.h"
-#include "runtime/engine_state.h"
 #include "tiling/base/border_stretches.h"
 #include "tiling/element_seams.h"
 #include "writers/graph_class.h"
@@ -73,13 +72,6 @@ void KN_Graph_Integrate_Tiled_Delete_Features(const KN_ClassImage& image,
   cls.close();
 }
 
-// The next `steps` that are reported come after `done` others.
-void place_steps(int32_t done, int32_t steps) {
-  KN_EngineState& engine = KN_EngineState_Get();
-  engine.step_offset = done;
-  engine.step_total_offset = kSteps - steps;
-}
-
 }  // namespace
 
 KN_IntegrationSeams::KN_IntegrationSeams(KN_Graph& graph)
@@ -93,12 +85,13 @@ KN_IntegrationSeams::KN_IntegrationSeams(KN_Graph& graph)
       split_lines{*images[3].image} {}
 
 void KN_Graph_Integrate_Tiled_Seams(KN_IntegrationSeams& seams) {
+  KN_Context& context = *seams.points.seam.context;
   int32_t done = 0;
   for (const SeamStage& stage : kStages) {
-    place_steps(done, kStepsOfSeam);
+    KN_Progress_Place_Steps(context, done, kSteps - kStepsOfSeam);
     join_pieces(stage, seams);
     done += kStepsOfSeam;
   }
-  place_steps(done, 1);
+  KN_Progress_Place_Steps(context, done, kSteps - 1);
   KN_Graph_Integrate_Tiled_Delete_Features(seams.points.seam, seams.unwritten);
 }

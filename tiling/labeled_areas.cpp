@@ -5,9 +5,9 @@
 
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
+#include "host/callbacks.h"
 #include "host/progress.h"
 #include "operations/options.h"
-#include "runtime/engine_state.h"
 #include "tiling/dispatch.h"
 #include "tiling/integrate.h"
 #include "tiling/seams.h"
@@ -112,9 +112,9 @@ void create_areas(const Creation& creation) {
   };
   KN_Tiles_Run(tree, KN_TileRules::Labeled_Areas, {.run = run, .tile_class = tiling.tile_class});
 
-  KN_EngineState_Get().step_total_offset = kSeamSteps;
+  KN_Progress_Place_Steps(creation.context(), 0, kSeamSteps);
   KN_Labeled_Areas_Dissolve_Seams(tiled);
-  KN_EngineState_Get().step_offset = kSeamSteps;
+  KN_Progress_Place_Steps(creation.context(), kSeamSteps, kSeamSteps);
   KN_Labeled_Areas_Dissolve_Label_Seams(tiled);
   KN_Write_Delete_Unplaced_Labels(tiled);
   KN_TileTree_Print_Summary(tree);
@@ -127,8 +127,8 @@ void integrate(const Creation& creation) {
   const std::unique_ptr<KN_Graph, decltype(&KN_Graph_Close)> graph(copy, KN_Graph_Close);
   for (KN_Class* cls : {&creation.areas, &creation.labels})
     KN_Check(KN_Graph_Add_ClassName(copy, &cls->name));
-  for (KN_Class* cls : {&creation.areas, &creation.labels})
-    (void)KN_Class_Flush(cls);  // a host need not have the callback
+  if (KN_Host_Has(creation.context(), KN_Callback::Class_Flush))
+    for (KN_Class* cls : {&creation.areas, &creation.labels}) KN_Check(KN_Class_Flush(cls));
 
   const KN_CountedOperation silencing;
   const KN_IntegrationTiling& given = creation.tiling;

@@ -128,7 +128,22 @@ TEST_F(Graphs, CopiesHaveAClassListOfTheirOwn) {
   record_calls();
   EXPECT_EQ(KN_Graph_Close(copy), KN_OK);
   EXPECT_EQ(calls, Names{});
+  EXPECT_EQ(inside().class_arrays.size(), 0);
   EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
+}
+
+TEST_F(Graphs, NoCallbackCanCloseItsContext) {
+  const memory_host::Class& lines = host.add_class("lines", 3);
+  ASSERT_EQ(host.open_context(&context), KN_OK);
+  int refusals = 0;
+  host.before_callback = [&](const std::string&) {
+    refusals += KN_Context_Close(context) == engine(31) && KN_Engine_Stop() == engine(31);
+    return KN_OK;
+  };
+  ASSERT_EQ(KN_Graph_Open(context, host.name, &graph), KN_OK);
+  EXPECT_EQ(KN_Class_Close(open_class(lines)), KN_OK);
+  EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
+  EXPECT_EQ(refusals, 7);
 }
 
 TEST_F(Graphs, NullArguments) {

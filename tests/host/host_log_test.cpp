@@ -40,6 +40,7 @@ TEST_F(HostLog, ProgressAndResults) {
   KN_Progress_Start_Sequence(context);
   {
     KN_ClassImage image(context);
+    image.graph = graph;
     KN_Progress_Report_Step(image, 1, 2, 3, 4);
   }
   KN_RelationTupleBuffer batch{graph, 1, {{1, 20, 1, 30}}};

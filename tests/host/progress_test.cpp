@@ -7,7 +7,6 @@
 #include "host/class_image.h"
 #include "host/service_hooks.h"
 #include "ovproc/base/work_area.h"
-#include "runtime/engine_state.h"
 #include "tests/support/host_session.h"
 
 namespace {
@@ -70,10 +69,13 @@ TEST_F(Progress, SequencesAndClassSteps) {
   KN_Progress_Add_Sequences(inside(), graph, 3);
   KN_Progress_Start_Sequence(inside());
 
-  KN_EngineState& engine_state = KN_EngineState_Get();
-  engine_state.step_offset = 10;
-  engine_state.step_total_offset = 20;
-  KN_Progress_Report_Step(*image, 1, 3, 50, 100);
+  KN_Context track;
+  track.callbacks = inside().callbacks;
+  KN_ClassImage share(track);
+  share.graph = graph;
+  KN_Progress_Place_Steps(inside(), 10, 20);
+  KN_Progress_Set_Steps(track, graph, 5);
+  KN_Progress_Report_Step(share, 1, 3, 50, 100);
   KN_Progress_Report_Final_Step(nullptr, *image, 100, 100);
   KN_Progress_Set_Steps(inside(), graph, 1);  // the next operation counts from 1 again
   KN_Progress_Report_Step(*image, 1, 3, 0, 100);

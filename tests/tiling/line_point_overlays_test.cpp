@@ -4,7 +4,6 @@
 #include <set>
 #include <sstream>
 
-#include "runtime/engine_state.h"
 #include "tests/support/dense_data.h"
 #include "tests/support/host_session.h"
 #include "tests/support/measures.h"
@@ -451,7 +450,7 @@ TEST_F(TiledElements, LinesCrossInACornerAndTheTileClassGetsOutlines) {
   ASSERT_EQ(out_points.features.size(), 1u);
   EXPECT_EQ(rows_of(out_points.features.begin()->second), "K1/0 L1/0 ");
   EXPECT_EQ(tiles.features.size(), 4u);
-  EXPECT_EQ(KN_EngineState_Get().step_offset, 2);
+  EXPECT_EQ(inside().progress.step_offset, 2);
 }
 
 // At a flat angle both lines meet the border in one vertex, a little beyond their crossing.

@@ -67,7 +67,7 @@ struct RegionScene {
       std::string refused;
       host.before_callback = [&](const std::string& callback) {
         const bool is_spared = callback == "Feature_Free" || callback.starts_with("Area_Delete") ||
-                               callback == "Class_Close" || callback == "Class_Flush";
+                               callback == "Class_Close";
         if (!is_spared && ++calls == failing) refused = callback;
         if (callback == refused) return kRefusal;
         closes += (callback == "Class_Close") - (callback == "Class_Open");
