@@ -188,7 +188,7 @@ enum OvPointPreference : int32_t { OV_PREFER_NONE = 1, OV_PREFER_VERTICES, OV_PR
 // What a run does when too many segments meet in one place.
 enum OvCrackRetryMode : int32_t {
   OV_RETRY_NEVER,           // it fails with OV_CRACK_OVERFLOW
-  OV_RETRY_WITH_TOLERANCE,  // ten times as large
+  OV_RETRY_WITH_TOLERANCE,  // it goes on with the tolerance it has, however long that takes
   OV_RETRY_ON_FINER_GRID,   // on a track; elsewhere it fails
 };
 

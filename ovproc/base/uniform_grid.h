@@ -34,7 +34,8 @@ void ov_ugrid_add_segment(OvUniformGrid& grid, const OvPoint& a, const OvPoint& 
 // run's cells, and runs that do not crack need none.
 void ov_ugrid_size(OvWorkArea& work);
 
-// To be called before every pass: chooses the cells anew if the tolerance has outgrown them.
+// To be called before the passes of a run: chooses the cells anew if they are too narrow for its
+// tolerance.
 void ov_ugrid_fit(OvWorkArea& work);
 
 // What lies outside the grid belongs to the cells at its border.

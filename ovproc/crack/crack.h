@@ -35,8 +35,7 @@ struct OvPlanarOptions {
   int32_t min_iterations = 2;
   int32_t patient_iterations = 6;  // after these, passes that only fit ends are good enough ...
   bool equalizes = true;           // ... and vertices lose their ranks and weights
-  bool limits_chains = true;       // ends or retries when too many segments meet in one cell
-  bool limits_points = false;      // ... also when it would retry and a layer holds points
+  bool limits_chains = true;       // a crowded cell ends the run, if the request asks for it
   bool refines_grid = false;       // may retry with a finer grid
   bool repels = true;              // pushes vertices apart, where the run's markers ask for it
   bool merges_unstable = true;     // clusters once more also after an unstable last crack pass

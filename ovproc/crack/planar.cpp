@@ -1,14 +1,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "ovproc/base/tolerances.h"
 #include "ovproc/crack/crack.h"
 #include "runtime/log.h"
 
 namespace {
 
 constexpr int32_t kMaxIterations = 10;
-constexpr double kRetryFactor = 10;
 
 struct PlanarRun {
   OvWorkArea& work;
@@ -43,15 +41,13 @@ void print_title(const OvWorkArea& work) {
   }
 }
 
+// Some callers take a crowded cell as a reason to divide the data. All others go on: the cells
+// follow the extent, so that a town and one stray feature are enough to crowd one.
 bool limits_first_pass(const OvWorkArea& work, const OvPlanarOptions& options) {
-  const OvParamBlock& params = *work.params;
-  const OverlayControlData& request = params.request;
-  const auto is_point = [](const OvLayer& layer) { return layer.type == OvKind::point; };
-  if (!options.limits_chains) return false;
-  if (request.CrackRetryMode == OV_RETRY_ON_FINER_GRID)
-    return !params.tiled_run || !request.TileLock;
-  return request.CrackRetryMode != OV_RETRY_WITH_TOLERANCE || options.limits_points ||
-         std::none_of(params.layers, params.layers + params.layer_count, is_point);
+  const OverlayControlData& request = work.params->request;
+  const bool is_last_tile = work.params->tiled_run && request.TileLock;
+  return options.limits_chains && request.CrackRetryMode != OV_RETRY_WITH_TOLERANCE &&
+         !(request.CrackRetryMode == OV_RETRY_ON_FINER_GRID && is_last_tile);
 }
 
 int32_t report(PlanarRun& run, int32_t steps) {
@@ -61,33 +57,21 @@ int32_t report(PlanarRun& run, int32_t steps) {
 
 // Whether it merged anything.
 bool cluster(OvWorkArea& work) {
-  ov_ugrid_fit(work);
   const bool merged = ov_cluster_run(work) > 0;
   work.counts.merged |= merged;
   return merged;
 }
 
-// Gives an overfull grid another chance.
-int32_t relieve(PlanarRun& run) {
-  OvParamBlock& params = *run.work.params;
-  const int32_t mode = params.request.CrackRetryMode;
-  if (mode == OV_RETRY_WITH_TOLERANCE) {
-    params.xy_requested = params.xy_used = kRetryFactor * params.xy_used;
-    return ov_tol_setup(run.work);
-  }
-  if (mode != OV_RETRY_ON_FINER_GRID || !run.options.refines_grid) return OV_CRACK_OVERFLOW;
-  params.grid_refined = true;
-  ov_ugrid_size(run.work);
-  return 0;
-}
-
 int32_t crack(PlanarRun& run) {
   OvWorkArea& work = run.work;
-  ov_ugrid_fit(work);
+  OvParamBlock& params = *work.params;
   run.status =
       ov_crack_run(work, run.iteration, std::exchange(run.limit_chains, false), work.counts.split);
   if (run.status != OvCrackStatus::overflow) return 0;
-  if (const int32_t status = relieve(run)) return status;
+  if (!run.options.refines_grid || params.request.CrackRetryMode != OV_RETRY_ON_FINER_GRID)
+    return OV_CRACK_OVERFLOW;
+  params.grid_refined = true;
+  ov_ugrid_size(work);
   return crack(run);
 }
 
@@ -114,7 +98,6 @@ int32_t iterate(PlanarRun& run) {
 int32_t repel(PlanarRun& run) {
   OvWorkArea& work = run.work;
   if (!run.options.repels || !work.params->markers.extra_merge_repel) return 0;
-  ov_ugrid_fit(work);
   ov_store_clear_vertex_weights(work);
   work.counts.merged |= ov_cluster_merge_repel_run(work) > 0;
   return crack(run);
@@ -133,6 +116,7 @@ int32_t finish(PlanarRun& run) {
 
 int32_t ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options) {
   print_title(work);
+  ov_ugrid_fit(work);
   PlanarRun run{.work = work, .options = options, .limit_chains = limits_first_pass(work, options)};
   for (const auto step : {iterate, repel, finish}) {
     if (const int32_t status = step(run)) return status;

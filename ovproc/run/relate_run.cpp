@@ -17,8 +17,7 @@ void print_start(const OverlayControlData& request) {
 }
 
 int32_t classify(OvWorkArea& work) {
-  const OvPlanarOptions options{.limits_points = true,
-                                .repels = false,
+  const OvPlanarOptions options{.repels = false,
                                 .merges_unstable = false,
                                 .logs_status = false,
                                 .progress = ov_run_report_steps};

@@ -41,7 +41,6 @@ struct SeamKind {
   int32_t renews_limit_every = 0;
 
   // On a track.
-  bool refines_grid = false;
   bool reports_to_track_log = false;
   bool reports_last_group = true;  // before it is written; else the report comes at the end
 };
@@ -118,7 +117,6 @@ constexpr SeamKind kLines = {.read = read_line,
                              .write = [](SeamRun& run) { return ov_output_write_lines(run.work); },
                              .close = ov_output_close_lines,
                              .label = &OvLabels::line,
-                             .refines_grid = true,
                              .reports_to_track_log = true};
 constexpr SeamKind kPoints = {
     .read = read_point,
@@ -207,11 +205,8 @@ int32_t load_group(SeamRun& run) {
 }
 
 int32_t make_planar(SeamRun& run) {
-  const bool refines = run.track && run.kind.refines_grid;
-  if (refines) run.params.request.CrackRetryMode = OV_RETRY_ON_FINER_GRID;
-  run.params.grid_refined = false;
   ov_ugrid_size(run.work);
-  return ov_crack_cluster(run.work, {.refines_grid = refines, .repels = false});
+  return ov_crack_cluster(run.work, {.repels = false});
 }
 
 int32_t dissolve_group(SeamRun& run) {

@@ -267,4 +267,84 @@ TEST_F(Dense, OverlaysOfLinesKeepWhatTheirTypeSelects) {
   }
 }
 
+// ---- A town and one stray building
+
+// Square buildings as two surveys have them. The first one has lost its coordinates, which makes
+// the extent so large that all others lie in one cell of the engine's grid. Tiles meet in the town.
+class Town : public Dense {
+ protected:
+  static constexpr double kSide = 17, kAlley = 5, kShift = 2;  // of the second survey
+  static constexpr int32_t kRow = 36;
+
+  Town() {
+    for (const double shift : {0.0, kShift}) {
+      dense::Layer& survey = data.layers.emplace_back(KN_CLASS_AREAS);
+      survey.shapes.push_back(building(shift, shift, kSide));
+      for (int32_t i = 0; i < kRow * kRow; ++i)
+        survey.shapes.push_back(building(499900 + i % kRow * (kSide + kAlley) + shift,
+                                         4999900 + i / kRow * (kSide + kAlley) + shift, kSide));
+    }
+  }
+
+  static Shape building(double x, double y, double side) {
+    return {Geometry::polygon,
+            {{{x, y}, {x, y + side}, {x + side, y + side}, {x + side, y}, {x, y}}}};
+  }
+
+  // Whether each result is what its sources have in common, to the millimetre.
+  static std::string check(const Results& results) {
+    const auto lies_on = [](const Shape& a, const Shape& b) {
+      return std::ranges::all_of(dense::samples(a),
+                                 [&](const Vertex& at) { return dense::distance(at, b) < 0.001; });
+    };
+    for (const Result& result : results) {
+      const Vertex &first = result.sources.front()->parts[0][0],
+                   &last = result.sources.back()->parts[0][0];
+      const double shift = std::abs(last.x - first.x);
+      const Shape wanted =
+          building(std::max(first.x, last.x), std::max(first.y, last.y), kSide - shift);
+      if (!lies_on(result.shape, wanted) || !lies_on(wanted, result.shape))
+        return text("not ", wanted, " but ", result.shape);
+    }
+    return "";
+  }
+
+  dense::Graph data{.layers = {}, .tolerance = 0.5, .extent = {0, 0, 1000000, 10000000}};
+};
+
+TEST_F(Town, StaysAsItIsWhenIntegrated) {
+  for (const bool tiled : {false, true}) {
+    SCOPED_TRACE(tiled);
+    dense::Session session(data);
+    ASSERT_EQ(tiled ? KN_Graph_Integrate_Tiled(&data.extent, session.graph, nullptr, 2, 2, nullptr)
+                    : KN_Graph_Integrate(nullptr, session.graph),
+              KN_OK);
+    for (const std::size_t survey : {0, 1}) {
+      const Results results = results_in(session, survey);
+      EXPECT_EQ(results.size(), data.layers[survey].shapes.size());
+      EXPECT_EQ(check(results), "");
+    }
+  }
+}
+
+TEST_F(Town, IntersectsBuildingByBuilding) {
+  data.layers.push_back({KN_CLASS_AREAS});
+  for (const bool tiled : {false, true}) {
+    SCOPED_TRACE(tiled);
+    dense::Session session(data);
+    KN_Class *old_survey = session.open(0), *survey = session.open(1), *output = session.open(2);
+    constexpr KN_OPTION kType = KN_OPTION_INTERSECTION, kPlanar = KN_OPTION_PLANAR,
+                        kGaps = KN_OPTION_DEFAULT, kParts = KN_OPTION_PARTS_MULTI;
+    ASSERT_EQ(
+        tiled ? KN_Areas_Overlay_With_Areas_Tiled(&data.extent, old_survey, survey, output, nullptr,
+                                                  kType, kPlanar, kGaps, kParts, 2, 2, nullptr)
+              : KN_Areas_Overlay_With_Areas(nullptr, old_survey, survey, output, kType, kPlanar,
+                                            kGaps, kParts),
+        KN_OK);
+    const Results results = results_in(session, 2);
+    EXPECT_EQ(results.size(), data.layers[0].shapes.size());
+    EXPECT_EQ(check(results), "");
+  }
+}
+
 }  // namespace

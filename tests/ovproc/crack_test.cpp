@@ -158,20 +158,12 @@ TEST_F(CrowdedCell, EndsTheRunUnlessItMayRetry) {
   EXPECT_EQ(run.params.xy_used, kMinXYGridTolerance);
 }
 
-TEST_F(CrowdedCell, RetriesWithTenTimesTheTolerance) {
-  run.params.request.CrackRetryMode = 1;
-  EXPECT_EQ(run.make_planar(), 0);
-  EXPECT_EQ(run.params.xy_used, 10 * kMinXYGridTolerance);
-}
-
-TEST_F(CrowdedCell, IsLeftAloneWhereNothingLimitsIt) {
-  run.params.request.CrackRetryMode = 1;
-  run.params.layer_count = 1;
-  run.params.layers[0].type = OvKind::point;
+TEST_F(CrowdedCell, LeavesOtherRunsAlone) {
+  const std::vector<Segment> before = run.segments();
+  run.params.request.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;
   EXPECT_EQ(run.make_planar(), 0);
   EXPECT_EQ(run.params.xy_used, kMinXYGridTolerance);
-  EXPECT_EQ(run.make_planar({.limits_points = true}), 0);
-  EXPECT_EQ(run.params.xy_used, 10 * kMinXYGridTolerance);
+  EXPECT_EQ(run.segments(), before);
 }
 
 TEST(CrackPass, RepairCutsOnlyWhatCrossesOrTouches) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <fstream>
+#include <map>
 #include <optional>
 #include <sstream>
 
@@ -267,7 +268,7 @@ TEST_F(RunDriver, SameInputGivesTheSameBytes) {
 }
 
 // The far corners make the grid's cells so wide that all other lines lie in one.
-TEST_F(RunDriver, OverfullCellsEndOrRetry) {
+TEST_F(RunDriver, OverfullCellsEndTheRunWhereAsked) {
   std::vector<std::vector<Path>> lines{{{{0, 0}, {100, 0}}}, {{{1e9, 1e9}, {1e9 - 100, 1e9}}}};
   for (int32_t k = 0; k < 10050; ++k) {
     const double x = 1e6 + 300 * (k % 100), y = 1e6 + 300 * (k / 100);
@@ -279,7 +280,7 @@ TEST_F(RunDriver, OverfullCellsEndOrRetry) {
     double tolerance;
   };
   for (const auto& [retry_mode, track, status, tolerance] :
-       {Case{0, 0, OV_CRACK_OVERFLOW, 0}, Case{2, 0, OV_CRACK_OVERFLOW, 0}, Case{1, 0, 0, 19},
+       {Case{0, 0, OV_CRACK_OVERFLOW, 0}, Case{2, 0, OV_CRACK_OVERFLOW, 0}, Case{1, 0, 0, 1.9},
         Case{2, 1, 0, 1.9}}) {
     SCOPED_TRACE(retry_mode);
     listen();
@@ -304,13 +305,25 @@ TEST_F(RunDriver, ReadsOnlyWhereResultsCanLie) {
 }
 
 TEST_F(RunDriver, EmptyLayersGiveEmptyResults) {
+  constexpr int32_t kCodes[] = {5, 8, 17, 21, 36};
+  add_layer(OvKind::area, {{square(0, 0, 100)}});
+  add_layer(OvKind::line, {{{{0, 50}, {200, 50}}}});
+  std::map<int32_t, int32_t> steps;
+  for (const int32_t code : kCodes) {
+    listen();
+    EXPECT_EQ(overlay(code, "{SEL 1; SEL 2; OR}"), 0);
+    steps[code] = outcome.steps;
+  }
+
+  request.LayerCount = 0;
   add_layer(OvKind::area, {});
   add_layer(OvKind::line, {});
-  listen();
-  for (const int32_t code : {5, 8, 17, 36}) {
+  for (const int32_t code : kCodes) {
     SCOPED_TRACE(code);
+    listen();
     outcome.tolerance = -1;
     EXPECT_EQ(overlay(code, "{SEL 1; SEL 2; OR}"), 0);
+    EXPECT_EQ(outcome.steps, steps[code]);
     EXPECT_EQ(records(".poly").size() + records(".rte").size() + records(".pnt").size(), 0u);
     EXPECT_EQ(records(".report"), std::vector<Report>{Report(4)});
     EXPECT_EQ(outcome.tolerance, 0);  // the settings were saved
@@ -455,6 +468,8 @@ TEST_F(RunDriver, RefusesWhatItCannotDo) {
   EXPECT_EQ(overlay(21, "{SEL 1}"), OV_RULE_NOT_CHECKED);
   request.RuleTypeCount = 0;
   request.PolygonShapeOutput = 1;
+  for (const int32_t code : {OV_OP_UNITE, OV_OP_COPY_LINES, OV_OP_CLIP_LINES, OvOpCode{65}})
+    EXPECT_EQ(overlay(code, "{SEL 1}"), OV_OUTPUT_TYPE) << code;  // they have nothing for files
   prepare(OV_OP_OVERLAY, "{SEL 1}");
   std::strcpy(request.OutputRoot, "no such folder/run");
   EXPECT_EQ(Ovproc_Run(request), OV_SHAPEFILE_OPEN);

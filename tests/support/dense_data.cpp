@@ -193,7 +193,7 @@ Graph Random::graph(const std::vector<int32_t>& types, int32_t most) {
 
 // ---- The session
 
-Session::Session(const Graph& data) : data_(data) {
+Session::Session(const Graph& data) : host(data.extent), data_(data) {
   host.params.xy_tolerance = data.tolerance;
   for (char letter = 'A'; const Layer& layer : data.layers) {
     const std::string name(1, letter++);

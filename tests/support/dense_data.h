@@ -32,6 +32,7 @@ struct Graph {
   std::vector<Layer> layers;
   double tolerance = 0.001;
   bool roomy = false;  // the features are much larger than the tolerance
+  KN_Mbr extent{0, 0, 100, 100};
 };
 std::ostream& operator<<(std::ostream& out, const Shape& shape);
 std::ostream& operator<<(std::ostream& out, const Graph& graph);
@@ -76,7 +77,7 @@ class Session {
   // The shapes of the data that the rows of a feature name.
   std::vector<const Shape*> sources(const memory_host::Feature& feature) const;
 
-  memory_host::MemoryHost host{{0, 0, 100, 100}};
+  memory_host::MemoryHost host;
   std::vector<memory_host::Class*> classes;
   void* context = nullptr;
   KN_Graph* graph = nullptr;
