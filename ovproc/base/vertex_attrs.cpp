@@ -41,17 +41,21 @@ struct Visits {
   const OvVertexAttr* b;
 };
 
+// How far a feature goes from one visit to the other: whether past a vertex of its own, which is
+// where positions are whole numbers, and then the distance between the positions.
+std::pair<bool, double> way_between(const OvVertexAttr& a, const OvVertexAttr& b) {
+  const auto [low, high] = std::minmax(a.sequence, b.sequence);
+  return {high > std::floor(low) + 1, high - low};
+}
+
 // A feature may pass both vertices several times: the two visits that follow each other are those
-// whose positions lie nearest.
+// with the shortest way between them.
 Visits nearest_visits(const OvVertexAttr* a, const OvVertexAttr* b) {
   const OvVertexAttr *end_a = end_of_key(a), *end_b = end_of_key(b);
   Visits nearest{a, b};
   for (; a != end_a; a = a->next) {
     for (const OvVertexAttr* other = b; other != end_b; other = other->next) {
-      if (std::fabs(a->sequence - other->sequence) <
-          std::fabs(nearest.a->sequence - nearest.b->sequence)) {
-        nearest = {a, other};
-      }
+      if (way_between(*a, *other) < way_between(*nearest.a, *nearest.b)) nearest = {a, other};
     }
   }
   return nearest;

@@ -97,10 +97,14 @@ int32_t read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAt
 
 // An item with a negative number adds to the vertex of the item before: there the source repeated a
 // point, which the record leaves out.
+//
+// Visits that follow each other are told by their positions. A ring ends at its first vertex, so
+// each part keeps its own length clear of the parts before and behind it.
 int32_t read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
   const int32_t size = item_words(record);
   const int64_t first = first_item_word(record) + int64_t{size} * skipped;
   if (!read_block(record, first, items, size, record.block)) return OV_CHANNEL_RECORD;
+  record.work.store.attr_sequence += items;
   record.attrs.resize(std::max<std::size_t>(items, record.points.size()));
   OvAttrList** list = nullptr;
   for (std::size_t at = 0; at < record.block.size(); at += size) {
@@ -118,6 +122,7 @@ int32_t read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
     *stored = entry;
     ov_vattr_insert(**list, stored);
   }
+  record.work.store.attr_sequence += items;
   return 0;
 }
 
