@@ -1,5 +1,7 @@
 #include "request/vertex_values.h"
 
+#include <optional>
+
 #include "host/graph.h"
 #include "ovproc/base/class_list.h"
 
@@ -39,20 +41,27 @@ void rank_sources(KN_ResultWriter& writer) {
   }
 }
 
+// The height that a level area gives to its vertices.
+std::optional<double> flat_z(const KN_ResultWriter& writer, KN_SourceFeature source) {
+  if (writer.methods.z != KN_ADJUST_SOURCE || !has_layer(writer, source.layer)) return {};
+  const OverlayControlData& control = writer.request->control;
+  KN_ClassImage* image = control.LayerImage[source.layer - 1];
+  if (control.LayerType[source.layer - 1] != KN_LAYER_AREAS || !image) return {};
+  double flat, unused;
+  if (!KN_IdPointMap_Find(image->values, ov_key_abs(source.number), flat, unused)) return {};
+  return flat;
+}
+
 }  // namespace
 
 void KN_ResultWriter_Fill_Flat_Z(KN_ResultWriter& writer, int32_t vertices,
                                  KN_SourceFeature source) {
-  if (writer.methods.z != KN_ADJUST_SOURCE || !has_layer(writer, source.layer)) return;
-  const OverlayControlData& control = writer.request->control;
-  KN_ClassImage* image = control.LayerImage[source.layer - 1];
-  if (control.LayerType[source.layer - 1] != KN_LAYER_AREAS || !image) return;
-  double flat, unused;
-  if (!KN_IdPointMap_Find(image->values, ov_key_abs(source.number), flat, unused)) return;
+  const std::optional<double> flat = flat_z(writer, source);
+  if (!flat) return;
   KN_GeometryArray<double>& z = writer.record.z;
   z.resize(vertices, writer.memory_cache, OV_NO_VALUE);
   for (int32_t i = 0; i < vertices; ++i)
-    if (z[i] == OV_NO_VALUE) z.set(i, flat);
+    if (z[i] == OV_NO_VALUE) z.set(i, *flat);
 }
 
 int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
@@ -69,7 +78,9 @@ int32_t KN_ResultWriter_Choose_Values(KN_ResultWriter& writer, int32_t vertices,
     const bool sources_meet = sources.entries > vertices;
     if (sources_meet && writer.methods.z <= KN_ADJUST_RANKED_MEAN) rank_sources(writer);
     record.z.resize(vertices, writer.memory_cache);
-    KN_VertexAttrStore_Get_Z(sources, reading, record.z);
+    KN_VertexReading of_z = reading;
+    if (flat_z(writer, source)) of_z.methods.outruns_source = false;  // it has a height for all
+    KN_VertexAttrStore_Get_Z(sources, of_z, record.z);
   }
   KN_ResultWriter_Fill_Flat_Z(writer, vertices, source);
   if (sources.has_m) {

@@ -40,7 +40,7 @@ void add_window(const KN_Validation& validation, KN_ClassImage& found, int32_t* 
   KN_Feature window;
   window.id = 1;
   window.shape = shape;
-  KN_AreaClipper clipper;
+  KN_FeatureClipper clipper;
   const KN_Mbr& extent = validation.graph.params.extent;
   if (KN_Shape_Outside_Mbr(shape, extent)) window = clipper.clip(window, {extent});
   KN_ClassImage_Open_Tables(found, validation.graph, KN_FTYPE_AREA);

@@ -79,7 +79,9 @@ bool KN_Write_Areas_Auto_Complete_New(KN_ResultWriter& writer, KN_Class& areas) 
 
 void KN_Write_Areas_Split_Stage(KN_ResultWriter& writer, KN_Class& areas, const KN_Staging& staging,
                                 KN_ADJUSTMENT_METHOD method) {
-  const KN_WritingMethods methods(writer, {method, method, method});
+  // Inside the area only the lines have vertices.
+  const KN_WritingMethods methods(
+      writer, {.z = method, .m = method, .ids = method, .outruns_source = true});
   KN_Write_Start(writer, areas);
   const KN_ClassImage& image = *writer.images[0];
   const auto stage = [&](KN_SourceFeature piece) {

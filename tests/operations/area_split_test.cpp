@@ -46,6 +46,20 @@ TEST_F(AreaSplitTest, CutVerticesTakeTheHeightOfTheLineUnlessGapsAreCompleted) {
                                          "2 A (15 10 4, 15 20 4, 20 20 4, 20 10 4)"}));
 }
 
+TEST_F(AreaSplitTest, InsideASlantingAreaTheLineHasTheOnlyHeights) {
+  parcels.has_z = cuts.has_z = true;
+  add(parcels, "S", Geometry::polygon,
+      {{{10, 10, 20}, {10, 20, 30}, {20, 20, 40}, {20, 10, 30}, {10, 10, 20}}});
+  add(parcels, "L", Geometry::polygon, {box(10, 30, 20, 40, 4)});
+  add(cuts, "X", Geometry::polyline, {{{15, 5, 500}, {15, 15, 500}, {15, 35, 500}, {15, 45, 500}}});
+  open();
+  ASSERT_EQ(KN_Areas_Split_And_Auto_Complete(nullptr, areas, lines), KN_OK);
+  EXPECT_EQ(drawings(parcels), (Drawings{"1 S (10 10 20, 10 20 30, 15 20 35, 15 15 500, 15 10 25)",
+                                         "2 L (10 30 4, 10 40 4, 15 40 4, 15 35 4, 15 30 4)",
+                                         "3 S (15 10 25, 15 15 500, 15 20 35, 20 20 40, 20 10 30)",
+                                         "4 L (15 30 4, 15 35 4, 15 40 4, 20 40 4, 20 30 4)"}));
+}
+
 TEST_F(AreaSplitTest, GroupsThePiecesOfSeveralOuterRings) {
   add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20), box(30, 10, 40, 20)});
   add(cuts, "X", Geometry::polyline, {kAcross});

@@ -72,6 +72,8 @@ TEST_F(ShapeSimplify, KeepsTheFacesOfOddDepth) {
       {"twice", polygon({whole, whole}), 1, 100},
       {"hole along the outline", polygon({whole, backwards(square(0, 2, 5))}), 1, 100},
       {"hole at the outline", polygon({whole, {{0, 5}, {4, 3}, {4, 7}, {0, 5}}}), 1, 92},
+      {"hole across the outline",
+       polygon({whole, {{5, -kTolerance}, {8, 1}, {1, 1}, {5, -kTolerance}}}), 1, 96.49875},
       {"colours of nested", polygon({square(0, 0, 40), square(5, 5, 30), square(10, 10, 20)}), 2,
        700, KN_Shape_ColorMap_Simplify},
       {"colours of a bow", bow, 2, 50, KN_Shape_ColorMap_Simplify},
@@ -86,6 +88,25 @@ TEST_F(ShapeSimplify, KeepsTheFacesOfOddDepth) {
     EXPECT_NEAR(shape_area(result), c.area, 1e-6) << c.name;
   }
   EXPECT_EQ(vertices(simplified(polygon({whole, square(10, 0, 10)}), kAreas)).size(), 7u);
+}
+
+// The tip of a hole that pokes out of the outline comes to lie along it for a few tolerances.
+TEST_F(ShapeSimplify, AHoleThatCrossesTheOutlineStaysAHole) {
+  for (const uint32_t seed : dense::seeds(200)) {
+    std::mt19937 numbers(seed);
+    const auto between = [&](double low, double high) {
+      return low + (high - low) * static_cast<double>(numbers() % 1'000'003) / 1e6;
+    };
+    const double slant = between(-0.5, 0.5);
+    const auto at = [&](double x, double y) { return Vertex{x, y + slant * x}; };
+    const Path outline{at(0, 0), at(0, 10), at(10, 10), at(10, 0), at(0, 0)};
+    const double tip = between(3, 7), left = between(0.5, tip - 1), right = between(tip, 9);
+    const Path hole{at(tip, -kTolerance * between(0, 2)), at(right, between(2, 9)),
+                    at(left, between(2, 9)), at(tip, 0)};
+    const double expected = 100 - shape_area(polygon({backwards(hole)}));
+    const Shape given = polygon({outline, hole});
+    EXPECT_NEAR(shape_area(simplified(given, kAreas)), expected, 0.05) << text(given);
+  }
 }
 
 TEST_F(ShapeSimplify, CutsAndJoinsLines) {
@@ -194,6 +215,20 @@ TEST_F(ShapeSimplify, ARankedMeanNeedsNoClass) {
   for (const KN_STYPE kind : {kLines, kPlanarLines})
     EXPECT_EQ(std::ranges::count_if(vertices(simplified(cross, kind)), is_crossing),
               kind == kLines ? 0 : 4);
+}
+
+TEST_F(ShapeSimplify, KeepsItsValuesUnderTheMethodsThatAskForASource) {
+  Shape shape = polygon({square(0, 0, 10)});
+  shape.has_z = shape.has_m = shape.has_ids = true;
+  for (Vertex& at : shape.parts[0]) at = {at.x, at.y, 1, 2, 3};
+  for (const int32_t method : {KN_ADJUST_SOURCE, KN_ADJUST_SPREAD}) {
+    ASSERT_EQ(KN_Context_Set_Z_AdjustmentMethod(context, KN_ADJUST_SOURCE), KN_OK);
+    ASSERT_EQ(KN_Context_Set_M_AdjustmentMethod(context, method), KN_OK);
+    ASSERT_EQ(KN_Context_Set_PID_AdjustmentMethod(context, method), KN_OK);
+    for (const KN_STYPE kind : {kAreas, kLines, kPlanarLines})
+      for (const Vertex& at : vertices(simplified(shape, kind)))
+        EXPECT_TRUE(at.z == 1 && at.m == 2 && at.id == 3) << kind << method;
+  }
 }
 
 TEST_F(ShapeSimplify, APartOfNoLengthStaysOnlyWithSpreadHeights) {

@@ -1,7 +1,6 @@
 // The parts of a shape go through the processor as lines, whatever its type. For lines, one run
-// makes them planar. For areas, a first run builds the faces between them and gives each a level:
-// the fewest edges to cross from outside. Further runs take the levels one by one, and dissolve the
-// odd ones into the result. Each reads all faces, so deep nesting costs levels times size.
+// makes them planar. For areas, a first run builds the faces between them, and a second dissolves
+// those into the result that lie inside.
 
 #include "validate/shape/simplify.h"
 
@@ -11,6 +10,7 @@
 #include "request/reference_loader.h"
 #include "request/runs.h"
 #include "runtime/log.h"
+#include "validate/shape/faces.h"
 
 namespace {
 
@@ -21,9 +21,13 @@ KN_VertexMethods methods_of(const KN_ContextSettings& settings) {
   const auto method = [](int32_t set) {
     return set == KN_ADJUST_DEFAULT ? KN_ADJUST_MAXIMUM : set;
   };
-  // A single shape belongs to no class, so its vertices are all of one rank.
+  // A single shape belongs to no class, so its vertices are all of one rank. Nor does it have the
+  // number of a source: its own values count as those of another.
   const int32_t z = settings.z_method <= KN_ADJUST_RANKED_MEAN ? KN_ADJUST_MEAN : settings.z_method;
-  return {method(z), method(settings.m_method), method(settings.point_id_method)};
+  return {.z = method(z),
+          .m = method(settings.m_method),
+          .ids = method(settings.point_id_method),
+          .outruns_source = true};
 }
 
 // The type of polygons that have the values of a type of lines. That of polygons stays.
@@ -59,18 +63,13 @@ class Simplification {
     const auto faces = request(KN_Setup::Shape_Faces);
     make_planar(*faces);
 
-    const char* const root = faces->control.OutputRoot;
-    const auto strip = request(KN_Setup::Shape_Level_Strip, 0, root);
-    const auto keep = request(KN_Setup::Shape_Level_Keep, 0, root);
-    std::ranges::copy(faces->control.OutputRoot, strip->control.OutputRoot);
-    for (int32_t level = 1;; ++level) {
-      strip->control.ProcessorOption = keep->control.ProcessorOption = level;
-      const KN_Status status = KN_Request_Run(*strip);
-      if (status == KN_Status{KN_KIND_PROCESSOR, OV_GROUP_EMPTY}) break;
-      KN_Check(status);
-      if (level % 2) KN_Run_Request(*keep);
-    }
-    return read(*keep, methods_of(settings_), [&](KN_ResultWriter& writer) {
+    KN_Shape_Group_Faces(*KN_New_Writer(*faces, *image_), faces->control.Tolerance);
+
+    const auto inner = request(KN_Setup::Shape_Inner_Faces, 0, faces->control.OutputRoot);
+    inner->control.ProcessorOption = KN_FACES_INSIDE;
+    const KN_Status status = KN_Request_Run(*inner);
+    if (status != KN_Status{KN_KIND_PROCESSOR, OV_GROUP_EMPTY}) KN_Check(status);
+    return read(*inner, methods_of(settings_), [&](KN_ResultWriter& writer) {
       return KN_ResultWriter_Read_Polygon_Shape(writer, ".reg", polygon_type(type_));
     });
   }
