@@ -83,11 +83,11 @@ class Clustering {
     if (decision.action == OvClusterDecision::merge) {
       field_.remove(near);
       std::swap(top.member->cluster, near.member->cluster);  // joins the rings
-      move(top, decision,
-           std::max(top.reach + distance(top, decision), near.reach + distance(near, decision)));
       top.weight = decision.weight;
       top.rank = decision.rank;
       top.repelled = false;
+      move(top, decision,
+           std::max(top.reach + distance(top, decision), near.reach + distance(near, decision)));
       ++merges_;
     } else {
       OvCluster& pushed = decision.action == OvClusterDecision::repel_top ? top : near;

@@ -2,12 +2,16 @@
 // the range of the search, not the cells of the grid, which may hold thousands of vertices. A
 // search goes outwards from its own square, in rings, and ends when nothing nearer can follow.
 // Squares that fall on one bucket are told apart by the distance.
+//
+// Where many lines meet, thousands of clusters lie at one point. Those of one rank form a pile
+// there, and only the newest of them, which is the one that a search prefers, hangs in the bucket.
 
 #include "ovproc/crack/cluster_field.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <utility>
 
 OvClusterField::OvClusterField(OvWorkArea& work, double range,
                                const std::vector<OvVertex*>& vertices)
@@ -85,11 +89,13 @@ OvCluster* OvClusterField::nearest(const OvCluster& cluster) const {
 }
 
 // Answers true when no nearer one can follow.
-bool OvClusterField::search(OvCluster* other, const OvCluster& cluster, Nearest& nearest) {
-  for (; other; other = other->next) {
+bool OvClusterField::search(OvCluster* top, const OvCluster& cluster, Nearest& nearest) {
+  for (; top; top = top->next) {
+    OvCluster* other = top == &cluster ? top->below : top;
+    if (!other) continue;
     const double dx = other->x - cluster.x, dy = other->y - cluster.y;
     const double distance = dx * dx + dy * dy;
-    if (distance > nearest.distance || other == &cluster) continue;
+    if (distance > nearest.distance) continue;
     const int32_t rank_gap = std::abs(other->rank - cluster.rank);
     if (nearest.cluster && distance == nearest.distance &&
         (rank_gap > nearest.rank_gap ||
@@ -97,8 +103,6 @@ bool OvClusterField::search(OvCluster* other, const OvCluster& cluster, Nearest&
       continue;
     }
     nearest = {other, distance, rank_gap};
-    // Of clusters at one point, which are thousands where many lines meet, a bucket holds the
-    // newest first.
     if (distance == 0 && rank_gap == 0) return true;
   }
   return false;
@@ -117,9 +121,13 @@ double OvClusterField::distance_beyond(const OvCluster& cluster, int64_t column,
 }
 
 void OvClusterField::remove(OvCluster& cluster) {
-  *cluster.link = cluster.next;
-  if (cluster.next) cluster.next->link = cluster.link;
   cluster.order = 0;
+  OvCluster* heir = cluster.below ? cluster.below : cluster.next;
+  *cluster.link = heir;
+  if (heir) heir->link = cluster.link;
+  if (!cluster.below || !cluster.next) return;
+  heir->next = cluster.next;
+  heir->next->link = &heir->next;
 }
 
 void OvClusterField::put_back(OvCluster& cluster, double x, double y) {
@@ -134,10 +142,16 @@ void OvClusterField::insert(OvCluster& cluster, double x, double y) {
   const uint64_t place = uint64_t{cell.row} << 16 | cell.column;
   cluster.order = place << 32 | (UINT32_MAX - ++made_);
 
-  cluster.link = &buckets_[bucket(stripe(x), stripe(y))];
-  cluster.next = *cluster.link;
+  OvCluster** link = &buckets_[bucket(stripe(x), stripe(y))];
+  const auto is_alike = [&](const OvCluster& top) {
+    return top.x == x && top.y == y && top.rank == cluster.rank;
+  };
+  while (*link && !is_alike(**link)) link = &(*link)->next;
+  cluster.link = link;
+  cluster.below = std::exchange(*link, &cluster);
+  cluster.next = cluster.below ? std::exchange(cluster.below->next, nullptr) : nullptr;
+  if (cluster.below) cluster.below->link = &cluster.below;
   if (cluster.next) cluster.next->link = &cluster.next;
-  *cluster.link = &cluster;
 }
 
 int64_t OvClusterField::stripe(double coordinate) const {

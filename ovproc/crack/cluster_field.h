@@ -16,7 +16,8 @@ struct OvCluster {
   uint64_t order;    // clusters are taken up in ascending order; 0 once out of the field
   OvVertex* member;  // one of the ring that the members form through their cluster links
   OvCluster* next;   // in the field's bucket
-  OvCluster** link;  // what points to this cluster there
+  OvCluster* below;  // the next older one of its rank at its centre, which is not in the bucket
+  OvCluster** link;  // what points to this cluster
   uint8_t rank;
   bool on_stack;
   bool repelled;  // has been pushed away, which happens once
@@ -41,7 +42,7 @@ class OvClusterField {
 
   void remove(OvCluster& cluster);
 
-  // Puts a removed cluster back as the newest one, at a new centre.
+  // Puts a removed cluster back as the newest one, at a new centre. Its rank is to be set before.
   void put_back(OvCluster& cluster, double x, double y);
 
  private:
@@ -59,7 +60,7 @@ class OvClusterField {
   };
 
   void refine_squares(const std::vector<OvVertex*>& vertices);
-  static bool search(OvCluster* bucket, const OvCluster& cluster, Nearest& nearest);
+  static bool search(OvCluster* top, const OvCluster& cluster, Nearest& nearest);
   double distance_beyond(const OvCluster& cluster, int64_t column, int64_t row, int64_t ring) const;
   void insert(OvCluster& cluster, double x, double y);
   int64_t stripe(double coordinate) const;
