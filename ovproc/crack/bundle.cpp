@@ -28,19 +28,26 @@ double reach(const OvBundle& bundle, double x, double y) {
   return std::max(of(bundle.ends[0]), of(bundle.ends[1]));
 }
 
-// Whether a strip as wide as `gap` fits between two bundles, in the direction of the first.
-bool lie_side_by_side(const OvBundle& a, const OvBundle& b, int64_t gap) {
+// Whether a strip as wide as `gap` fits between a slanted edge of the first bundle and the second
+// bundle. Such edges join like corners of the first one's boxes.
+bool lies_beside(const OvBundle& a, const OvBundle& b, int64_t gap) {
   const auto& [from, to] = a.ends;
-  const double dx = static_cast<double>(to.xmin + to.xmax - from.xmin - from.xmax);
-  const double dy = static_cast<double>(to.ymin + to.ymax - from.ymin - from.ymax);
-  const double overlap =
-      std::min(reach(a, dy, -dx) + reach(b, -dy, dx), reach(a, -dy, dx) + reach(b, dy, -dx));
-  return -overlap > static_cast<double>(gap) * (std::fabs(dx) + std::fabs(dy));
+  const auto west = static_cast<double>(to.xmin - from.xmin);
+  const auto east = static_cast<double>(to.xmax - from.xmax);
+  const auto south = static_cast<double>(to.ymin - from.ymin);
+  const auto north = static_cast<double>(to.ymax - from.ymax);
+  const auto parts = [&](double x, double y) {  // outwards from the edge
+    return -reach(a, x, y) - reach(b, -x, -y) >
+           static_cast<double>(gap) * (std::fabs(x) + std::fabs(y));
+  };
+  return (west * north > 0 && parts(-std::fabs(north), std::fabs(west))) ||
+         (east * south > 0 && parts(std::fabs(south), -std::fabs(east))) ||
+         (east * north < 0 && parts(std::fabs(north), std::fabs(east))) ||
+         (west * south < 0 && parts(-std::fabs(south), -std::fabs(west)));
 }
 
 bool lie_apart(const OvBundle& a, const OvBundle& b, int64_t gap) {
-  return !a.box().grown(gap).meets(b.box()) || lie_side_by_side(a, b, gap) ||
-         lie_side_by_side(b, a, gap);
+  return !a.box().grown(gap).meets(b.box()) || lies_beside(a, b, gap) || lies_beside(b, a, gap);
 }
 
 }  // namespace
