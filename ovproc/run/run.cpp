@@ -71,6 +71,8 @@ int32_t read_input(Run& run) {
 
 // ---- The planar core
 
+constexpr int32_t kPlanarSteps = 10;  // however many iterations it takes
+
 int32_t make_planar(Run& run) {
   if (!run.params.cracks()) return 0;
   return ov_run_timed(run.work, "ov_crack/clust", [&run](OvWorkArea& work) {
@@ -229,9 +231,12 @@ int32_t merge_regions(Run& run) {
   return report_step(run);
 }
 
+bool has_regions(const OvParamBlock& params) {
+  return params.area_result && params.builds_regions();
+}
+
 int32_t build_regions(Run& run) {
-  const bool has_regions = run.params.area_result && run.params.builds_regions();
-  return has_regions ? timed(run, "ov_regbuild", merge_regions) : 0;
+  return has_regions(run.params) ? timed(run, "ov_regbuild", merge_regions) : 0;
 }
 
 // ---- The end
@@ -258,16 +263,36 @@ int32_t finish(Run& run) {
   return params.dissolve_mode == kGroupEmpty ? OV_GROUP_EMPTY : 0;
 }
 
+// Whoever counts steps expects those of the phases that a run without features passes over.
+int32_t report_skipped_phases(Run& run) {
+  const OvParamBlock& params = run.params;
+  int32_t steps = 1 + validates(params);  // with the classification
+  if (params.cracks()) steps += kPlanarSteps;
+  if (params.area_result) ++steps;
+  if (has_regions(params)) steps += params.outputs.coverage + params.outputs.channels;
+  return ov_run_report_steps(run.work, steps);
+}
+
 int32_t process(Run& run) {
   if (const int32_t status = timed(run, "ov_input", read_input)) return status;
   if (ends_with_input(run.params)) return 0;
   // Without features there is no store; the results are there, and empty.
-  if (run.params.no_features) return in_order(run, {write_results, finish});
+  if (run.params.no_features) return in_order(run, {report_skipped_phases, write_results, finish});
   return in_order(run,
                   {overlay, write_results, complete_coverage, print_store, build_regions, finish});
 }
 
 // ---- The start
+
+// Some operations of the engine leave nothing but records in channels.
+int32_t check_outputs(const OvParamBlock& params) {
+  const OvOutputs& out = params.outputs;
+  const bool writes_files = !out.channels || out.point_shapefile || out.line_shapefile ||
+                            out.area_shapefile || out.multipoint_shapefile || out.coverage ||
+                            out.database || out.par || out.lpr || out.npr || out.cx || out.pc ||
+                            out.px || out.ct;
+  return params.result_kinds == 0 && writes_files ? OV_OUTPUT_TYPE : 0;
+}
 
 // What the input stage's run over the layers' boxes needs.
 constexpr OvPhases kPhases = {
@@ -289,6 +314,7 @@ int32_t run_request(const OverlayControlData& request, int32_t track) {
     Run run{work, *work.params, track};
     if (track && request.LogSwitch && KN_Log_Enabled()) print_start(work);
     if (const int32_t status = Ovproc_Load_Control(&request, run.params)) return status;
+    if (const int32_t status = check_outputs(run.params)) return status;
     if (request.LoadWorkAreaHook && request.HookContext)
       request.LoadWorkAreaHook(request.HookContext, &work);
     Ovproc_Print_Control(work);
