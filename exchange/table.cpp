@@ -79,6 +79,7 @@ constinit OvExchange ov_exchange = {
     .Coverage_Create_Label_Output = create_coverage<KN_CoverageResult::labels>,
     .Coverage_Create_Line_Label_Output = create_coverage<KN_CoverageResult::line_labels>,
     .Coverage_Close_Output = answering<KN_Coverage_Close_Output>,
+    .Coverage_Commit = answering<KN_Coverage_Commit>,
     .Coverage_Arc_Add_Vertex = KN_Coverage_Arc_Add_Vertex,
     .Coverage_Write_Arc = answering<KN_Coverage_Write_Arc>,
     .Coverage_Write_Arc_Attributes = answering<KN_Coverage_Write_Arc_Attributes>,

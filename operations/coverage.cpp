@@ -52,30 +52,6 @@ double float_tolerance(const KN_Mbr& data) {
   return kSteps * std::ldexp(std::numeric_limits<float>::epsilon(), std::ilogb(largest));
 }
 
-// A new coverage, which is deleted again unless it is kept.
-class NewCoverage {
- public:
-  NewCoverage(const std::string& path, int32_t precision) : path_(path) {
-    feskar_coverage_delete(path);
-    Coverage coverage;
-    if (!coverage.create(path, precision) || !coverage.commit()) throw KN_STATUS_COVERAGE_CREATE;
-  }
-  ~NewCoverage() {
-    if (!kept_) feskar_coverage_delete(path_);
-  }
-  NewCoverage(const NewCoverage&) = delete;
-  NewCoverage& operator=(const NewCoverage&) = delete;
-
-  void keep() {
-    ParentageFile::remove_all(path_);
-    kept_ = true;
-  }
-
- private:
-  const std::string path_;
-  bool kept_ = false;
-};
-
 class CoverageBuild {
  public:
   CoverageBuild(KN_Graph& graph, const char* name, bool single)
@@ -222,7 +198,9 @@ void CoverageBuild::second_pass(KN_ClassImage& image) {
 
 void CoverageBuild::run(const KN_Mbr* area) {
   const KN_BusyContext busy(context_);
-  NewCoverage coverage(name_, single_ ? Coverage::kSingle : Coverage::kDouble);
+  NewCoverage coverage;
+  if (!coverage.create(name_, single_ ? Coverage::kSingle : Coverage::kDouble))
+    throw KN_STATUS_COVERAGE_CREATE;
   KN_Progress_Set_Steps(context_, &graph_, steps());
   const KN_OperationSlot slot(context_);
   area_ = KN_Search_In(area, graph_);

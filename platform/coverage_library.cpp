@@ -1,10 +1,14 @@
 #include "platform/coverage_library.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <bit>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
@@ -14,19 +18,31 @@
 #include <span>
 #include <utility>
 
+#include "platform/draft.h"
+
 namespace {
 
 namespace fs = std::filesystem;
 
 // ---- Files
 
+constexpr const char* kDatabase = "/coverage.gpkg";
+constexpr const char* kParentage[] = {"/polygons.par", "/lines.par", "/nodes.par"};
+constexpr const char* kDraft = "~";  // behind the name of a parentage file
+
 std::string database_path(const std::string& coverage) {
-  return coverage + "/coverage.gpkg";
+  return coverage + kDatabase;
 }
 
 std::string parentage_path(const std::string& coverage, CoverageParentage kind) {
-  static constexpr const char* kNames[] = {"/polygons.par", "/lines.par", "/nodes.par"};
-  return coverage + kNames[static_cast<int>(kind)];
+  return coverage + kParentage[static_cast<int>(kind)];
+}
+
+void delete_files(const std::string& coverage) {
+  for (const char* suffix : {"", "-journal", "-wal", "-shm"})
+    remove_file({coverage, kDatabase, suffix});
+  for (const char* name : kParentage)
+    for (const char* suffix : {"", kDraft}) remove_file({coverage, name, suffix});
 }
 
 // ---- Statements
@@ -477,14 +493,13 @@ std::string tullan_free_name(const std::string& folder) {
 
 bool feskar_coverage_exists(const std::string& path) {
   std::error_code error;
-  return !path.empty() && fs::is_regular_file(database_path(path), error);
+  const auto bytes = fs::file_size(database_path(path), error);
+  return !path.empty() && !error && bytes > 0;
 }
 
 void feskar_coverage_delete(const std::string& path) {
   if (path.empty()) return;
-  for (const char* suffix : {"", "-journal", "-wal", "-shm"})
-    unlink((database_path(path) + suffix).c_str());
-  ParentageFile::remove_all(path);
+  delete_files(path);
   rmdir(path.c_str());
 }
 
@@ -524,12 +539,21 @@ bool Coverage::open(const std::string& path) {
 }
 
 bool Coverage::create(const std::string& path, int32_t precision) {
+  path_ = path;
+  const fs::path folder = path, database = database_path(path);
   std::error_code error;
-  fs::create_directory(path, error);
-  if (error || !fs::is_directory(path, error) || !fs::is_empty(path, error)) return false;
+  const bool is_free = fs::is_directory(folder, error)
+                           ? fs::is_empty(folder, error) || fs::exists(database, error)
+                           : fs::create_directory(folder, error);
+  if (!is_free) return false;
+  // A database without tables belongs to whoever holds its lock. A process that was killed while it
+  // created a coverage leaves one, too.
+  const bool is_locked = connect(path, true) && execute_script(database_, "COMMIT; BEGIN IMMEDIATE");
+  const auto tables = query(database_, "SELECT 1 FROM sqlite_master LIMIT 1");
+  if (sqlite3_errcode(database_) == SQLITE_BUSY || (tables && !tables->empty())) return false;
   provisional_ = true;
   precision_ = precision == kSingle ? kSingle : kDouble;
-  return connect(path, true) && execute_script(database_, kSchema) &&
+  return is_locked && execute_script(database_, kSchema) &&
          execute(database_, "INSERT INTO coverage (precision) VALUES (?)", {int64_t{precision_}});
 }
 
@@ -564,6 +588,37 @@ bool Coverage::clear_topology() {
                                 (is("polygon_attributes") && !keeps_points);
            return !emptied || execute(database_, "DELETE FROM " + identifier(name));
          });
+}
+
+// ---- A coverage that is built
+
+NewCoverage::~NewCoverage() {
+  if (folder_ < 0) return;
+  feskar_coverage_delete(path_);
+  ::close(folder_);
+}
+
+bool NewCoverage::create(const std::string& path, int32_t precision) {
+  path_ = path;
+  mkdir(path.c_str(), S_IRWXU | S_IRWXG | S_IRWXO);  // unless it is there
+  folder_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (folder_ < 0) {
+    rmdir(path.c_str());  // unless there is something in it
+    return false;
+  }
+  // Some file systems have no locks.
+  if (flock(folder_, LOCK_EX | LOCK_NB) && errno == EWOULDBLOCK) {
+    ::close(std::exchange(folder_, -1));
+    return false;
+  }
+  delete_files(path);
+  Coverage coverage;
+  return coverage.create(path, precision) && coverage.commit();
+}
+
+void NewCoverage::keep() {
+  ParentageFile::remove_all(path_);
+  ::close(std::exchange(folder_, -1));
 }
 
 // ---- Rows
@@ -760,7 +815,7 @@ ParentageFile::~ParentageFile() {
 
 bool ParentageFile::create(const std::string& coverage, CoverageParentage kind) {
   path_ = parentage_path(coverage, kind);
-  draft_ = path_ + "~";
+  draft_ = path_ + kDraft;
   unlink(draft_.c_str());  // a link is not written through
   file_.reset(std::fopen(draft_.c_str(), "w+bxe"));
   return is_open();
@@ -793,7 +848,5 @@ std::optional<std::vector<ParentageRecord>> ParentageFile::read(const std::strin
 }
 
 void ParentageFile::remove_all(const std::string& coverage) {
-  using enum CoverageParentage;
-  for (const CoverageParentage kind : {polygons, lines, nodes})
-    unlink(parentage_path(coverage, kind).c_str());
+  for (const char* name : kParentage) remove_file({coverage, name});
 }

@@ -64,7 +64,8 @@ std::string tullan_free_name(const std::string& folder);
 
 bool feskar_coverage_exists(const std::string& path);
 
-// Removes the files of a coverage, then the folder if it is empty. Anything else stays.
+// Removes the files of a coverage, also those that a killed process has left, then the folder if it
+// is empty. Anything else stays. It allocates nothing.
 void feskar_coverage_delete(const std::string& path);
 
 // ---- A coverage
@@ -121,6 +122,23 @@ class Coverage {
   int32_t precision_ = kDouble;
   KN_Mbr box_ = KN_EMPTY_MBR;
   bool provisional_ = false;
+};
+
+// A coverage that is built in several transactions, in place of one of its name. It is deleted
+// again unless it is kept. Until then nobody else can begin one there.
+class NewCoverage {
+ public:
+  NewCoverage() = default;
+  ~NewCoverage();
+  NewCoverage(const NewCoverage&) = delete;
+  NewCoverage& operator=(const NewCoverage&) = delete;
+
+  bool create(const std::string& path, int32_t precision);
+  void keep();  // without its parentage
+
+ private:
+  std::string path_;
+  int folder_ = -1;  // locked while the coverage is built
 };
 
 struct CoverageFinalize {

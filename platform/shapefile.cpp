@@ -47,6 +47,9 @@ struct Stream {
 // The library hands the hook that opens a file nothing but its name.
 thread_local bool* write_failed_of_new_streams = nullptr;
 
+// Closing answers nothing, and leaves the index empty when there is no memory to write it.
+thread_local bool library_complained = false;
+
 Stream& stream_of(SAFile file) {
   return *reinterpret_cast<Stream*>(file);
 }
@@ -105,7 +108,7 @@ SAHooks hooks_that_report_to(bool* write_failed) {
   hooks.FTell = [](SAFile file) { return stream_of(file).position; };
   hooks.FFlush = flush_stream;
   hooks.FClose = close_stream;
-  hooks.Error = [](const char*) {};
+  hooks.Error = [](const char*) { library_complained = true; };
   return hooks;
 }
 
@@ -186,9 +189,6 @@ bool append_number(std::string& row, double value, const ShapefileColumn& column
   return false;
 }
 
-// In the folder of a writer.
-constexpr const char* kNewFile = "/new";
-
 }  // namespace
 
 KN_Mbr ShapefileShape::box(KN_Mbr around) const {
@@ -233,20 +233,22 @@ bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
 
 int32_t ShapefileWriter::create(const std::string& name, ShapefileType type,
                                 std::span<const ShapefileColumn> columns) {
-  discard();
+  finish();
   name_ = name;
   type_ = type;
   columns_ = columns;
   extent_ = KN_EMPTY_MBR;
-  std::string folder = name + "XXXXXX";
-  if (!mkdtemp(folder.data())) return OV_SHAPEFILE_OPEN;
-  folder_ = folder;
+  if (!draft_.begin(name)) return OV_SHAPEFILE_OPEN;
+  // Whoever finds the new shapes finds the others too.
+  const std::string rows = draft_.add(".dbf");
+  draft_.add(".shx");
+  const std::string shapes = draft_.add(".shp");
   SAHooks hooks = hooks_that_report_to(&write_failed_);
-  shapes_ = SHPCreateLL((folder + kNewFile + ".shp").c_str(), static_cast<int>(type), &hooks);
+  shapes_ = SHPCreateLL(shapes.c_str(), static_cast<int>(type), &hooks);
   if (write_failed_) return OV_SHAPEFILE_WRITE;
   if (!shapes_) return OV_SHAPEFILE_OPEN;
 
-  const DBFHandle table = DBFCreateLL((folder + kNewFile + ".dbf").c_str(), nullptr, &hooks);
+  const DBFHandle table = DBFCreateLL(rows.c_str(), nullptr, &hooks);
   table_ = table;
   if (write_failed_) return OV_SHAPEFILE_WRITE;
   if (!table) return OV_SHAPEFILE_COLUMNS;
@@ -276,7 +278,8 @@ int32_t ShapefileWriter::write(const ShapefileShape& shape, std::initializer_lis
   return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
 }
 
-void ShapefileWriter::finish_files() {
+int32_t ShapefileWriter::finish() {
+  library_complained = false;
   if (const auto shapes = static_cast<SHPHandle>(std::exchange(shapes_, nullptr))) {
     // The library's own extent forgets a first point at the origin.
     if (extent_.xmin <= extent_.xmax) {
@@ -291,21 +294,16 @@ void ShapefileWriter::finish_files() {
     DBFSetWriteEndOfFileChar(table, true);
     DBFClose(table);
   }
-}
-
-int32_t ShapefileWriter::close() {
-  finish_files();
-  if (!folder_.empty())
-    for (const char* suffix : {".dbf", ".shx", ".shp"})
-      if (!write_failed_)
-        write_failed_ =
-            std::rename((folder_ + kNewFile + suffix).c_str(), (name_ + suffix).c_str()) != 0;
-  discard();
+  write_failed_ |= library_complained;
   return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
 }
 
-void ShapefileWriter::discard() {
-  finish_files();
-  std::error_code error;
-  if (!folder_.empty()) std::filesystem::remove_all(std::exchange(folder_, {}), error);
+int32_t ShapefileWriter::close() {
+  if (const int32_t status = finish()) return status;
+  if (!draft_.has_begun()) return 0;
+  write_failed_ = draft_.put_in_place();
+  if (write_failed_) return OV_SHAPEFILE_WRITE;
+  // Other programs would look the new shapes up in the indexes of the old ones.
+  for (const char* suffix : {".qix", ".sbn", ".sbx", ".idm", ".ind"}) remove_file({name_, suffix});
+  return 0;
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "glenvor/records.h"
+#include "platform/draft.h"
 
 // As the format numbers them. A file that is read may be of other types too.
 enum class ShapefileType : int32_t {
@@ -70,13 +71,13 @@ struct ShapefileColumn {
   int32_t width, decimals;
 };
 
-// The files grow in a folder of their own, and take the place of what has their name when they are
-// closed. Those of a writer that ends without that are gone. Answers are 0 or a processor status.
-// Once the disk has refused a byte, all of them are 31.
+// The files are a draft, which takes the place of what has their name when they are closed; spatial
+// indexes of the old shapes go then. Those of a writer that ends without that are gone. Answers are
+// 0 or a processor status. Once the disk has refused a byte, all of them are 31.
 class ShapefileWriter {
  public:
   ShapefileWriter() = default;
-  ~ShapefileWriter() { discard(); }
+  ~ShapefileWriter() { finish(); }
   ShapefileWriter(const ShapefileWriter&) = delete;
   ShapefileWriter& operator=(const ShapefileWriter&) = delete;
 
@@ -90,13 +91,13 @@ class ShapefileWriter {
   // does not fit without any, and nothing is written.
   int32_t write(const ShapefileShape& shape, std::initializer_list<double> values);
 
+  // Writes out what is left. All but closing is over then.
+  int32_t finish();
   int32_t close();
 
  private:
-  void finish_files();
-  void discard();
-
-  std::string name_, folder_;  // no folder while nothing is open
+  std::string name_;
+  Draft draft_;
   void* shapes_ = nullptr;
   void* table_ = nullptr;
   ShapefileType type_{};

@@ -15,21 +15,20 @@ constexpr std::size_t kLabel = 0, kPolygon = 2;
 
 // The labels of the run's output, and what they are entered in.
 struct OutputLabels {
-  Coverage coverage;
+  Coverage& coverage;
   CoverageFile<CoverageLabel> file;
   CoverageFile<CoverageCentroid> centroids;
   std::vector<ParentageRecord> parentage;
   std::vector<std::pair<int32_t, CoverageLabel>> labels;
 
-  explicit OutputLabels(const std::string& path) {
-    auto records = ParentageFile::read(path, CoverageParentage::polygons);
+  explicit OutputLabels(KN_CoverageChange& output) : coverage(output.coverage) {
+    auto records = output.polygon_parentage.take();
     KN_Coverage_Require(records.has_value(), OV_COVERAGE_PARENTAGE_OPEN);
     parentage = std::move(*records);
     const auto keep = [&](int32_t number, const CoverageLabel& label) {
       labels.emplace_back(number, label);
     };
-    KN_Coverage_Require(coverage.open(path) && file.open(coverage) && file.each(keep),
-                        OV_COVERAGE_LABELS);
+    KN_Coverage_Require(file.open(coverage) && file.each(keep), OV_COVERAGE_LABELS);
     KN_Coverage_Require(centroids.open(coverage), OV_COVERAGE_CENTROIDS);
   }
 
@@ -40,8 +39,6 @@ struct OutputLabels {
     centroid.labels.push_back(number);
     KN_Coverage_Require(centroids.write(label.polygon, centroid), OV_COVERAGE_CENTROID_WRITE);
   }
-
-  void commit() { KN_Coverage_Require(coverage.commit(), OV_COVERAGE_CLOSE); }
 };
 
 }  // namespace
@@ -49,7 +46,7 @@ struct OutputLabels {
 // The parentage names labels by their places in the source. One on a boundary has parentage but was
 // not written.
 void KN_Coverage_Transfer_Labels(OvWorkArea& work) {
-  OutputLabels out(work.params->output_root);
+  OutputLabels out(KN_Coverage_Written(work));
   const auto label_of = [](const ParentageRecord& record) { return record[kLabel]; };
   for (auto [number, label] : out.labels) {
     const int32_t place = std::exchange(label.polygon, 0);
@@ -58,11 +55,10 @@ void KN_Coverage_Transfer_Labels(OvWorkArea& work) {
       label.polygon = (*record)[kPolygon] + KN_Coverage_Polygon_Shift(*work.params);
     out.rewrite(number, label);
   }
-  out.commit();
 }
 
 void KN_Coverage_Transfer_Labels_By_Id(OvWorkArea& work) {
-  OutputLabels out(work.params->output_root);
+  OutputLabels out(KN_Coverage_Written(work));
   CoverageTable table;
   KN_Coverage_Open_Table(table, out.coverage, CoverageTableKind::polygon,
                          OV_COVERAGE_POLYGON_TABLE);
@@ -75,5 +71,4 @@ void KN_Coverage_Transfer_Labels_By_Id(OvWorkArea& work) {
     KN_Coverage_Require(id, OV_COVERAGE_ROW_VALUE);
     out.rewrite(number, {*id, polygon, label.at});
   }
-  out.commit();
 }

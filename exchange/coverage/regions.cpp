@@ -154,13 +154,29 @@ struct Member {
   int32_t layer, feature, polygon;
 };
 
+// By their sources. One that is named as an earlier one, as files of two folders may be, has its
+// number behind the name.
+std::vector<std::string> names_of_layers(const OvParamBlock& run) {
+  std::vector<std::string> names;
+  std::set<std::string> taken;
+  for (int32_t layer = 1; layer <= run.layer_count; ++layer) {
+    OvSource source;
+    KN_Coverage_Check(ov_input_parse_source(run.layers[layer - 1].source, source));
+    std::string& name = names.emplace_back(source.subclass[0] ? source.subclass
+                                                              : tullan_last_component(source.name));
+    while (!taken.insert(tullan_upper_case(name)).second)
+      name.append("_").append(std::to_string(layer));
+  }
+  return names;
+}
+
 class RegionBuild {
  public:
   RegionBuild(OvWorkArea& work, bool by_class);
   void build();
 
  private:
-  void open_output();
+  void read_output();
   SubclassName name_of(const Member& member) const;
   void enter(const SubclassName& named);
   void leave();
@@ -170,11 +186,12 @@ class RegionBuild {
   OvWorkArea& work_;
   const OvParamBlock& run_;
   const bool by_class_, logs_;
-  Coverage coverage_;
+  KN_CoverageChange& output_;
   CoverageFile<CoverageArc> arcs_;
   CoverageFile<CoveragePolygon> polygons_;
   CoverageTable table_;
   std::vector<Member> members_;
+  std::vector<std::string> layer_names_;
   std::optional<Subclass> subclass_;
   std::set<std::string> subclasses_;
   Scratch scratch_;
@@ -186,29 +203,24 @@ RegionBuild::RegionBuild(OvWorkArea& work, bool by_class)
       run_(*work.params),
       by_class_(by_class),
       logs_(ov_logging(work)),
+      output_(KN_Coverage_Written(work)),
+      layer_names_(names_of_layers(run_)),
       scratch_(work),
       unions_(work) {}
 
-void RegionBuild::open_output() {
-  KN_Coverage_Require(coverage_.open(run_.output_root) && arcs_.open(coverage_),
-                      OV_COVERAGE_REGION_ARCS);
-  KN_Coverage_Require(polygons_.open(coverage_), OV_COVERAGE_REGION_POLYGONS);
-  const auto records = ParentageFile::read(run_.output_root, CoverageParentage::polygons);
-  KN_Coverage_Require(records.has_value(), OV_COVERAGE_PARENTAGE_OPEN);
-  for (const auto& [layer, feature, polygon] : *records) {
+void RegionBuild::read_output() {
+  Coverage& coverage = output_.coverage;
+  KN_Coverage_Require(arcs_.open(coverage), OV_COVERAGE_REGION_ARCS);
+  KN_Coverage_Require(polygons_.open(coverage), OV_COVERAGE_REGION_POLYGONS);
+  for (const auto& [layer, feature, polygon] : std::exchange(output_.regions, {})) {
     KN_Coverage_Require(layer >= 1 && layer <= run_.layer_count, OV_COVERAGE_PARENTAGE_READ);
     members_.push_back({layer, feature, polygon});
   }
-  KN_Coverage_Open_Table(table_, coverage_, CoverageTableKind::polygon, OV_COVERAGE_REGION_ROWS);
+  KN_Coverage_Open_Table(table_, coverage, CoverageTableKind::polygon, OV_COVERAGE_REGION_ROWS);
 }
 
 SubclassName RegionBuild::name_of(const Member& member) const {
-  if (!by_class_) {
-    OvSource source;
-    KN_Coverage_Check(ov_input_parse_source(run_.layers[member.layer - 1].source, source));
-    return {member.layer,
-            source.subclass[0] ? source.subclass : tullan_last_component(source.name)};
-  }
+  if (!by_class_) return {member.layer, layer_names_[member.layer - 1]};
   const OverlayControlData& request = run_.request;
   KN_Coverage_Require(request.RecordIdentityHook, OV_NO_SUCH_FEATURE);
   int64_t id;
@@ -227,7 +239,7 @@ void RegionBuild::enter(const SubclassName& named) {
   KN_Coverage_Require(tullan_name_ok(named.name, CoverageName::subclass) &&
                           subclasses_.insert(tullan_upper_case(named.name)).second,
                       OV_COVERAGE_LINKS);
-  subclass_.emplace(coverage_, named);
+  subclass_.emplace(output_.coverage, named);
 }
 
 void RegionBuild::leave() {
@@ -259,7 +271,8 @@ void RegionBuild::write_group_regions(std::span<const Member> group) {
     KN_Input_Read_Coverage_Polygon(work_, polygons_, arcs_, member.polygon);
   KN_Coverage_Check(unions_.unite());
 
-  const auto arcs = pieces.line_parentage.take(), parts = pieces.polygon_parentage.take();
+  const auto arcs = pieces.change->line_parentage.take();
+  const auto parts = pieces.change->polygon_parentage.take();
   KN_Coverage_Require(arcs && parts && !parts->empty(), OV_COVERAGE_PARENTAGE_READ);
   const auto in_output = [&](int32_t arc) -> Entry {
     if (arc == 0) return kEndOfRing;
@@ -287,11 +300,11 @@ void RegionBuild::write_group_regions(std::span<const Member> group) {
 }
 
 void RegionBuild::build() {
-  open_output();
+  read_output();
   write_into(unions_.params(), scratch_.path);
   KN_Coverage_Check(ov_output_open_areas(work_));
   work_.coverage->arcs = {};
-  work_.coverage->node_parentage.close();
+  work_.coverage->change->node_parentage.close();
 
   if (!by_class_) enter(name_of({1, 0, 0}));
   for (auto first = members_.begin(), last = first; first != members_.end(); first = last) {
@@ -310,7 +323,6 @@ void RegionBuild::build() {
   leave();
   work_.coverage.reset();
   KN_Coverage_Check(ov_output_close_areas(work_));
-  KN_Coverage_Require(coverage_.commit(), OV_COVERAGE_CLOSE);
 }
 
 void build_regions(OvWorkArea& work, bool by_class) {

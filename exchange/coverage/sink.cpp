@@ -45,65 +45,82 @@ Files files_of(const OvParamBlock& params, KN_CoverageResult result) {
           .node_parentage = !(points && transfers_labels)};
 }
 
-void open_coverage(Coverage& coverage, const OvParamBlock& params) {
+std::vector<int64_t> read_source_ids(const OvWorkArea& work) {
+  constexpr int32_t kPointLayer = 1;  // behind that of the lines
+  std::vector<int64_t> ids;
+  KN_Coverage_Each_Label(work, kPointLayer, [&](int32_t, const CoverageLabel& label) {
+    ids.push_back(label.user_id);
+  });
+  return ids;
+}
+
+// Null while the run has closed no output into the coverage.
+std::shared_ptr<KN_CoverageChange> find_change(const OvWorkArea& work) {
+  for (const auto& change : work.coverage_changes)
+    if (change->coverage.path() == work.params->output_root) return change;
+  return nullptr;
+}
+
+std::shared_ptr<KN_CoverageChange> begin_change(const OvWorkArea& work) {
+  const OvParamBlock& params = *work.params;
   const std::string path = params.output_root;
   KN_Coverage_Require(!ov_output_spares(params, path), OV_COVERAGE_FILE);
+  const auto change = std::make_shared<KN_CoverageChange>();
+  // Their coverage may be this one, which nobody else can read while a large change is written.
+  if (params.code_is(OV_OP_LABEL_COVERAGE)) change->source_ids = read_source_ids(work);
+  Coverage& coverage = change->coverage;
   KN_Coverage_Require(feskar_coverage_exists(path) ? coverage.open(path)
                                                    : coverage.create(path, params.precision_kind),
                       OV_COVERAGE_FILE);
+  return change;
 }
 
 void create_topology(KN_CoverageOutput& out, const Files& files) {
+  Coverage& coverage = out.change->coverage;
   if (files.polygons) {
     CoverageTable general;
-    KN_Coverage_Open_Table(general, out.coverage, CoverageTableKind::general,
+    KN_Coverage_Open_Table(general, coverage, CoverageTableKind::general,
                            OV_COVERAGE_GENERAL_TABLE);
   }
-  KN_Coverage_Require(out.coverage.clear_topology() && out.arcs.create(out.coverage),
+  KN_Coverage_Require(coverage.clear_topology() && out.arcs.create(coverage),
                       OV_COVERAGE_ARC_WRITE);
-  if (files.polygons)
-    KN_Coverage_Require(out.polygons.create(out.coverage), OV_COVERAGE_POLYGON_WRITE);
+  if (files.polygons) KN_Coverage_Require(out.polygons.create(coverage), OV_COVERAGE_POLYGON_WRITE);
   if (files.centroids)
-    KN_Coverage_Require(out.centroids.create(out.coverage), OV_COVERAGE_CENTROID_WRITE);
+    KN_Coverage_Require(out.centroids.create(coverage), OV_COVERAGE_CENTROID_WRITE);
+  out.change->replaces_arcs = true;
 }
 
 void create_labels(KN_CoverageOutput& out, const Files& files) {
-  out.box = out.coverage.box();
+  Coverage& coverage = out.change->coverage;
+  out.box = coverage.box();
   const auto count = [&](int32_t number, const CoverageLabel&) { out.last_label = number; };
-  const bool adds = files.adds_labels && out.labels.open(out.coverage);
-  KN_Coverage_Require(adds ? out.labels.each(count) : out.labels.create(out.coverage),
+  const bool adds = files.adds_labels && out.labels.open(coverage);
+  KN_Coverage_Require(adds ? out.labels.each(count) : out.labels.create(coverage),
                       OV_COVERAGE_LABEL_WRITE);
-}
-
-void keep_source_ids(const OvWorkArea& work, KN_CoverageOutput& out) {
-  constexpr int32_t kPointLayer = 1;  // behind that of the lines
-  KN_Coverage_Each_Label(work, kPointLayer, [&](int32_t, const CoverageLabel& label) {
-    out.source_ids.push_back(label.user_id);
-  });
 }
 
 void open_tables(KN_CoverageOutput& out, const Files& files) {
   using enum CoverageTableKind;
+  Coverage& coverage = out.change->coverage;
   // Points have no rows where the table is that of polygons.
-  if (files.polygons || (files.polygon_table && !out.coverage.has_polygons())) {
-    KN_Coverage_Open_Table(out.polygon_table, out.coverage, polygon, OV_COVERAGE_POLYGON_TABLE);
+  if (files.polygons || (files.polygon_table && !coverage.has_polygons())) {
+    KN_Coverage_Open_Table(out.polygon_table, coverage, polygon, OV_COVERAGE_POLYGON_TABLE);
     KN_Coverage_Require(files.adds_labels || out.polygon_table.clear(), OV_COVERAGE_POLYGON_TABLE);
   }
-  if (files.arc_table)
-    KN_Coverage_Open_Table(out.arc_table, out.coverage, arc, OV_COVERAGE_ARC_TABLE);
+  if (files.arc_table) KN_Coverage_Open_Table(out.arc_table, coverage, arc, OV_COVERAGE_ARC_TABLE);
   if (files.node_table)
-    KN_Coverage_Open_Table(out.node_table, out.coverage, node, OV_COVERAGE_NODE_TABLE);
+    KN_Coverage_Open_Table(out.node_table, coverage, node, OV_COVERAGE_NODE_TABLE);
 }
 
-void create_parentage(KN_CoverageOutput& out, const Files& files) {
+void create_parentage(KN_CoverageChange& change, const Files& files) {
   using enum CoverageParentage;
   const auto create = [&](ParentageFile& file, CoverageParentage kind, OvprocStatEnum failure) {
-    KN_Coverage_Require(file.create(out.coverage.path(), kind), failure);
+    KN_Coverage_Require(file.create(change.coverage.path(), kind), failure);
   };
   if (files.polygon_parentage)
-    create(out.polygon_parentage, polygons, OV_COVERAGE_POLYGON_PARENTAGE);
-  if (files.line_parentage) create(out.line_parentage, lines, OV_COVERAGE_LINE_PARENTAGE);
-  if (files.node_parentage) create(out.node_parentage, nodes, OV_COVERAGE_NODE_PARENTAGE);
+    create(change.polygon_parentage, polygons, OV_COVERAGE_POLYGON_PARENTAGE);
+  if (files.line_parentage) create(change.line_parentage, lines, OV_COVERAGE_LINE_PARENTAGE);
+  if (files.node_parentage) create(change.node_parentage, nodes, OV_COVERAGE_NODE_PARENTAGE);
 }
 
 // ---- Writing
@@ -165,12 +182,12 @@ int32_t KN_Coverage_Polygon_Shift(const OvParamBlock& params) {
 void KN_Coverage_Create_Output(OvWorkArea& work, KN_CoverageResult result) {
   const Files files = files_of(*work.params, result);
   const auto out = std::make_shared<KN_CoverageOutput>();
-  if (files.labels && work.params->code_is(OV_OP_LABEL_COVERAGE)) keep_source_ids(work, *out);
-  open_coverage(out->coverage, *work.params);
+  out->change = find_change(work);
+  if (!out->change) out->change = begin_change(work);
   if (files.arcs) create_topology(*out, files);
   if (files.labels) create_labels(*out, files);
   open_tables(*out, files);
-  create_parentage(*out, files);
+  create_parentage(*out->change, files);
   if (files.polygons) out->polygon_shift = KN_Coverage_Polygon_Shift(*work.params);
   if (out->polygon_shift) write_polygon(*out, kOutside);
   work.coverage = out;
@@ -180,15 +197,35 @@ void KN_Coverage_Close_Output(OvWorkArea& work) {
   const std::shared_ptr<KN_CoverageOutput> out = std::move(work.coverage);
   if (!out) return;
   if (out->polygons.is_open() && out->last_polygon == 0) write_polygon(*out, kOutside);
-  KN_Coverage_Require(out->polygon_parentage.close(), OV_COVERAGE_POLYGON_PARENTAGE_WRITE);
-  KN_Coverage_Require(out->line_parentage.close(), OV_COVERAGE_LINE_PARENTAGE_WRITE);
-  KN_Coverage_Require(out->node_parentage.close(), OV_COVERAGE_NODE_PARENTAGE_WRITE);
-  KN_Coverage_Require(
-      out->coverage.store_bounds(out->box, work.params->xy_used) && out->coverage.commit(),
-      OV_COVERAGE_CLOSE);
-  if (out->arcs.is_open()) ParentageFile::remove_all(out->coverage.path());
-  for (ParentageFile* file : {&out->polygon_parentage, &out->line_parentage, &out->node_parentage})
-    KN_Coverage_Require(file->put_in_place(), OV_COVERAGE_CLOSE);
+  KN_CoverageChange& change = *out->change;
+  if (out->polygons.is_open() && work.params->builds_regions()) {
+    // Before labels write a polygon parentage of their own.
+    auto records = change.polygon_parentage.take();
+    KN_Coverage_Require(records.has_value(), OV_COVERAGE_PARENTAGE_OPEN);
+    change.regions = std::move(*records);
+  }
+  KN_Coverage_Require(change.coverage.store_bounds(out->box, work.params->xy_used),
+                      OV_COVERAGE_CLOSE);
+  if (!find_change(work)) work.coverage_changes.push_back(out->change);
+}
+
+KN_CoverageChange& KN_Coverage_Written(const OvWorkArea& work) {
+  const std::shared_ptr<KN_CoverageChange> change = find_change(work);
+  KN_Coverage_Require(change != nullptr, OV_COVERAGE_FILE);
+  return *change;
+}
+
+void KN_Coverage_Commit(OvWorkArea& work) {
+  for (const auto& change : std::exchange(work.coverage_changes, {})) {
+    KN_Coverage_Require(change->polygon_parentage.close(), OV_COVERAGE_POLYGON_PARENTAGE_WRITE);
+    KN_Coverage_Require(change->line_parentage.close(), OV_COVERAGE_LINE_PARENTAGE_WRITE);
+    KN_Coverage_Require(change->node_parentage.close(), OV_COVERAGE_NODE_PARENTAGE_WRITE);
+    KN_Coverage_Require(change->coverage.commit(), OV_COVERAGE_CLOSE);
+    if (change->replaces_arcs) ParentageFile::remove_all(change->coverage.path());
+    for (ParentageFile* file :
+         {&change->polygon_parentage, &change->line_parentage, &change->node_parentage})
+      KN_Coverage_Require(file->put_in_place(), OV_COVERAGE_CLOSE);
+  }
 }
 
 // ---- Arcs and nodes
@@ -270,8 +307,9 @@ void KN_Coverage_Write_Label(OvWorkArea& work, int32_t id, const OvPoint& at) {
   CoverageLabel label{.user_id = id,
                       .at = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at)};
   if (work.params->code_is(OV_OP_LABEL_COVERAGE)) {
-    KN_Coverage_Require(id <= std::ssize(out.source_ids), OV_COVERAGE_NO_LABEL);
-    label.user_id = out.source_ids[id - 1];
+    const std::vector<int64_t>& ids = out.change->source_ids;
+    KN_Coverage_Require(id <= std::ssize(ids), OV_COVERAGE_NO_LABEL);
+    label.user_id = ids[id - 1];
     label.polygon = id;
   }
   KN_Coverage_Require(out.labels.write(++out.last_label, label), OV_COVERAGE_LABEL_WRITE);
@@ -285,31 +323,31 @@ void KN_Coverage_Write_Label(OvWorkArea& work, int32_t id, const OvPoint& at) {
 void KN_Coverage_Write_Polygon_Parentage(OvWorkArea& work, int32_t element, int32_t layer,
                                          int32_t feature) {
   KN_CoverageOutput& out = *work.coverage;
-  write_parentage(out.polygon_parentage, {element + out.polygon_shift, layer, feature},
+  write_parentage(out.change->polygon_parentage, {element + out.polygon_shift, layer, feature},
                   OV_COVERAGE_POLYGON_PARENTAGE_WRITE);
 }
 
 void KN_Coverage_Write_Region_Parentage(OvWorkArea& work, int32_t layer, int32_t feature,
                                         int32_t polygon) {
   KN_CoverageOutput& out = *work.coverage;
-  write_parentage(out.polygon_parentage, {layer, feature, polygon + out.polygon_shift},
+  write_parentage(out.change->polygon_parentage, {layer, feature, polygon + out.polygon_shift},
                   OV_COVERAGE_POLYGON_PARENTAGE_WRITE);
 }
 
 void KN_Coverage_Write_Line_Sides(OvWorkArea& work, int32_t arc, int32_t layer, int32_t left,
                                   int32_t right) {
-  write_parentage(work.coverage->polygon_parentage, {arc, layer, left, right},
+  write_parentage(work.coverage->change->polygon_parentage, {arc, layer, left, right},
                   OV_COVERAGE_POLYGON_PARENTAGE_WRITE);
 }
 
 void KN_Coverage_Write_Line_Parentage(OvWorkArea& work, int32_t arc, int32_t layer,
                                       int32_t feature) {
-  write_parentage(work.coverage->line_parentage, {arc, layer, feature},
+  write_parentage(work.coverage->change->line_parentage, {arc, layer, feature},
                   OV_COVERAGE_LINE_PARENTAGE_WRITE);
 }
 
 void KN_Coverage_Write_Node_Parentage(OvWorkArea& work, int32_t node, int32_t layer,
                                       int32_t feature) {
-  write_parentage(work.coverage->node_parentage, {node, layer, feature},
+  write_parentage(work.coverage->change->node_parentage, {node, layer, feature},
                   OV_COVERAGE_NODE_PARENTAGE_WRITE);
 }

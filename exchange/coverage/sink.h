@@ -2,7 +2,8 @@
 
 // Results into the coverage that the run's output root names. It is made where there is none; in
 // one that is there, the files of the result's kind are replaced, and with the arcs goes all that
-// was built on them. Nothing lasts before the output is closed. Failures are thrown (failure.h).
+// was built on them. Nothing lasts before the run commits it, at its end. Failures are thrown
+// (failure.h).
 //
 // Polygon 1 is the outside. A run that does not number it gets one without arcs, and its polygons
 // one number higher.
@@ -11,6 +12,21 @@
 
 #include "ovproc/base/work_area.h"
 #include "platform/coverage_library.h"
+
+// All that a run changes in one coverage: the results of each kind that goes there, and what is
+// built on them afterwards. It is gone unless it is committed.
+struct KN_CoverageChange {
+  Coverage coverage;
+  ParentageFile polygon_parentage, line_parentage, node_parentage;
+  bool replaces_arcs = false;  // and with them the parentage that is there
+
+  // Of a run that builds regions: a layer, a feature of it and a polygon in that feature each.
+  std::vector<ParentageRecord> regions;
+
+  // Where labels are transferred: the user identifiers of the source's, which may be those that the
+  // run replaces. Until the transfer, a label names its place among them in place of a polygon.
+  std::vector<int64_t> source_ids;
+};
 
 // The sums along the boundary of a polygon. They are taken from its first vertex, since products of
 // map coordinates would lose their last digits.
@@ -23,21 +39,16 @@ struct KN_PolygonSums {
 
 // What a run writes into. Writes to the arcs or to a parentage that is not open are dropped.
 struct KN_CoverageOutput {
-  Coverage coverage;
+  std::shared_ptr<KN_CoverageChange> change;
   CoverageFile<CoverageArc> arcs;
   CoverageFile<CoveragePolygon> polygons;
   CoverageFile<CoverageLabel> labels;
   CoverageFile<CoverageCentroid> centroids;
   CoverageTable polygon_table, arc_table, node_table;
-  ParentageFile polygon_parentage, line_parentage, node_parentage;
 
   KN_Mbr box = KN_EMPTY_MBR;
   int32_t polygon_shift = 0;  // from the run's numbers to the coverage's
   int32_t last_polygon = 0, last_label = 0, last_node = 0;
-
-  // Where labels are transferred: the user identifiers of the source's, which may be those that the
-  // run replaces. Until the transfer, a label names its place among them in place of a polygon.
-  std::vector<int64_t> source_ids;
 
   // What is being written; the length stays until the next arc begins.
   CoverageArc arc;
@@ -52,6 +63,12 @@ enum class KN_CoverageResult { areas, lines, points, labels, line_labels };
 
 void KN_Coverage_Create_Output(OvWorkArea& work, KN_CoverageResult result);
 void KN_Coverage_Close_Output(OvWorkArea& work);
+
+// What the run has written into the coverage that its output root names, to be added to.
+KN_CoverageChange& KN_Coverage_Written(const OvWorkArea& work);
+
+// Makes all changes of the run last.
+void KN_Coverage_Commit(OvWorkArea& work);
 
 // Opens or creates an attribute table; 22 when it lacks a standard item, else `failure`.
 void KN_Coverage_Open_Table(CoverageTable& table, Coverage& coverage, CoverageTableKind kind,

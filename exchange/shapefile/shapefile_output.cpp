@@ -128,6 +128,9 @@ int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
 int32_t KN_Shapefile_Close_Output(OvWorkArea& work) {
   const std::shared_ptr<KN_ShapefileOutput> output = std::move(work.shapefiles);
   if (!output) return 0;
+  // A disk that is full after one of them shall not leave it beside the old ones of the others.
+  for (File* file : {&output->lines, &output->polygons, &output->points})
+    if (const int32_t status = file->writer.finish()) return status;
   for (File* file : {&output->lines, &output->polygons, &output->points})
     if (const int32_t status = file->writer.close()) return status;
   return 0;

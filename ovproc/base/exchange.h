@@ -57,6 +57,7 @@ struct OvExchange {
   Run Coverage_Create_Area_Output, Coverage_Create_Line_Output, Coverage_Create_Point_Output;
   Run Coverage_Create_Label_Output, Coverage_Create_Line_Label_Output;
   Run Coverage_Close_Output;
+  Run Coverage_Commit;  // all that the run has written
   Vertex Coverage_Arc_Add_Vertex;
   int32_t (*Coverage_Write_Arc)(OvWorkArea& work, const OvArc& arc);
   int32_t (*Coverage_Write_Arc_Attributes)(OvWorkArea& work, const OvArc& arc);

@@ -84,6 +84,7 @@ constexpr int32_t kStatements = 200;  // with the end marker
 struct OvOutputState;
 struct KN_ShapefileOutput;
 struct KN_CoverageOutput;
+struct KN_CoverageChange;
 struct KN_SpatialDbState;
 
 struct OvWorkArea {
@@ -107,6 +108,7 @@ struct OvWorkArea {
   // can free what is only declared here.
   std::shared_ptr<KN_ShapefileOutput> shapefiles;
   std::shared_ptr<KN_CoverageOutput> coverage;
+  std::vector<std::shared_ptr<KN_CoverageChange>> coverage_changes;  // until the end of the run
   std::shared_ptr<KN_SpatialDbState> database;
 
   OvWorkArea() = default;

@@ -32,8 +32,7 @@ struct OvOutputState {
   OvResultChannel prf, arf, nrf, xprf, tbrf, binrel;
 
   OvSinkPlan plan{};
-  OvTextFile tables[kTextTables];  // by OvTable
-  int32_t table_rows = 0;
+  OvTextTables tables;
   bool coverage_open = false, database_open = false;
 
   OvLayerPoints layer_points;  // while a point result is written

@@ -98,8 +98,11 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
 // They take one result kind at a time.
 int32_t close_files(OvWorkArea& work) {
   OvOutputState& state = ov_output_state(work);
+  // The tables wait until the shapefiles that they belong to are in place.
   int32_t status = ov_tables_close(work);
   if (!status) status = ov_exchange.Shapefile_Close_Output(work);
+  if (!status) status = ov_tables_put_in_place(work);
+  if (status) ov_tables_abandon(work);
   if (!status && std::exchange(state.coverage_open, false))
     status = ov_exchange.Coverage_Close_Output(work);
   if (!status && std::exchange(state.database_open, false))
@@ -265,5 +268,6 @@ void ov_output_abandon_sinks(OvWorkArea& work) {
   work.shapefiles.reset();
   state.coverage_open = false;
   work.coverage.reset();
+  work.coverage_changes.clear();
   if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Disconnect(work);
 }

@@ -1,5 +1,6 @@
 #include "ovproc/output/text_tables.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cinttypes>
 #include <string>
@@ -39,26 +40,27 @@ const char* parentage_columns(const OvWorkArea& work, OvKind kind) {
 }
 
 FILE* open_file(OvWorkArea& work, OvTable table) {
-  return ov_output_state(work).tables[static_cast<int32_t>(table)].file;
-}
-
-std::string draft_of(const OvTextFile& table) {
-  return table.name + "~";
+  return ov_output_state(work).tables.files[static_cast<int32_t>(table)];
 }
 
 }  // namespace
 
 int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables) {
   OvOutputState& state = ov_output_state(work);
+  const OvParamBlock& params = *work.params;
+  // Points that come after polygons under the same root must not replace the polygons' tables.
+  const bool follows = kind == OvKind::point && params.markers.points_after_areas;
+  const std::string root = params.output_root + std::string(follows ? "_p" : "");
   for (const OvTable table : tables) {
     const TableKind& described = kTables[static_cast<int32_t>(table)];
     if (!(state.plan.*described.on)) continue;
-    const std::string name = work.params->output_root + std::string(described.suffix);
-    if (ov_output_spares(*work.params, name)) return described.failure;
-    OvTextFile& opened = state.tables[static_cast<int32_t>(table)];
-    opened.name = name;
-    opened.file = std::fopen(draft_of(opened).c_str(), "w");
-    if (!opened.file) return described.failure;
+    const std::string name = root + described.suffix;
+    if (ov_output_spares(params, name)) return described.failure;
+    Draft& draft = state.tables.draft;
+    if (!draft.has_begun() && !draft.begin(root)) return described.failure;
+    FILE*& file = state.tables.files[static_cast<int32_t>(table)];
+    file = std::fopen(draft.add(described.suffix).c_str(), "we");
+    if (!file) return described.failure;
     if (ov_logging(work))
       KN_Log_Print(work.log, "  %s, schema: %s\n", name.c_str(),
                    described.columns ? described.columns : parentage_columns(work, kind));
@@ -69,24 +71,22 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
 int32_t ov_tables_close(OvWorkArea& work) {
   int32_t status = 0;
   for (int32_t table = 0; table < kTextTables; ++table) {
-    const OvTextFile closed = std::exchange(ov_output_state(work).tables[table], {});
-    if (!closed.file) continue;
-    const bool failed = std::ferror(closed.file);
-    const std::string draft = draft_of(closed);
-    if (std::fclose(closed.file) || failed || std::rename(draft.c_str(), closed.name.c_str())) {
-      std::remove(draft.c_str());
-      if (!status) status = kTables[table].failure;
-    }
+    FILE* const file = std::exchange(ov_output_state(work).tables.files[table], nullptr);
+    if (!file) continue;
+    const bool failed = std::ferror(file);
+    if ((std::fclose(file) || failed) && !status) status = kTables[table].failure;
   }
   return status;
 }
 
+int32_t ov_tables_put_in_place(OvWorkArea& work) {
+  const char* refused = ov_output_state(work).tables.draft.put_in_place();
+  return refused ? std::ranges::find(kTables, refused, &TableKind::suffix)->failure : 0;
+}
+
 void ov_tables_abandon(OvWorkArea& work) {
-  for (OvTextFile& table : ov_output_state(work).tables) {
-    if (!table.file) continue;
-    std::fclose(std::exchange(table.file, nullptr));
-    std::remove(draft_of(table).c_str());
-  }
+  ov_tables_close(work);
+  ov_output_state(work).tables.draft.discard();
 }
 
 void ov_table_cx(OvWorkArea& work, const OvChainRow& chain, const OvVertex& vertex) {
@@ -145,5 +145,5 @@ void ov_table_npr(OvWorkArea& work, int32_t node, int32_t layer, int32_t feature
 }
 
 int32_t& ov_table_rows(OvWorkArea& work) {
-  return ov_output_state(work).table_rows;
+  return ov_output_state(work).tables.rows;
 }

@@ -5,24 +5,27 @@
 
 #include <cstdio>
 #include <initializer_list>
-#include <string>
 
 #include "ovproc/base/work_area.h"
+#include "platform/draft.h"
 
 enum class OvTable : int32_t { cx, pc, px, ct, par, lpr, npr };
 constexpr int32_t kTextTables = 7;
 
-struct OvTextFile {
-  std::string name;
-  FILE* file = nullptr;  // null while closed
+struct OvTextTables {
+  Draft draft;
+  FILE* files[kTextTables] = {};  // by OvTable; null while closed
+  int32_t rows = 0;
 };
 
-// Open those of the tables that the sink plan switches on, under the run's output root, and close
-// all that are open. `kind` is that of the results. 0, or the status of a table that cannot be
-// opened or was not written whole. A table takes the place of an old one when it is closed, and is
-// gone when it is abandoned.
+// Opens those of the tables that the sink plan switches on, under the run's output root; `kind` is
+// that of the results. 0, or the status of a table that cannot be opened.
 int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables);
+
+// Closes all that are open; 0, or the status of one that was not written whole. They take the place
+// of old ones when they are put there, and are gone when they are abandoned, closed or not.
 int32_t ov_tables_close(OvWorkArea& work);
+int32_t ov_tables_put_in_place(OvWorkArea& work);
 void ov_tables_abandon(OvWorkArea& work);
 
 struct OvChainRow {

@@ -237,11 +237,27 @@ TEST_F(CoverageBuild, RefusesWhatItCannotHold) {
 TEST_F(CoverageBuild, LeavesWhatIsNoCoverage) {
   add("a", KN_CLASS_ARCS, {});
   ASSERT_EQ(build(), KN_OK);
+  text_file("map/polygons.par~", "of a build that was killed");
+  ASSERT_EQ(build(), KN_OK);
+  EXPECT_EQ(files(), (Texts{"coverage.gpkg", "map"}));
   text_file("map/letter", "Dear");
   text_file("note", "Sir");
   EXPECT_EQ(build(), engine(86));
   EXPECT_EQ(build("note"), engine(86));
   EXPECT_EQ(contents("map/letter") + contents("note"), "DearSir");
+}
+
+TEST_F(CoverageBuild, TakesTheNameForItself) {
+  add("a", KN_CLASS_ARCS, {line_of({{0, 0}, {1, 0}})});
+  host->before_callback = [&](const std::string& callback) {
+    if (callback == "Area_Get_Feature_Iterator") {
+      EXPECT_FALSE(NewCoverage().create(path("map"), Coverage::kDouble));
+    }
+    return KN_OK;
+  };
+  ASSERT_EQ(build(), KN_OK);
+  EXPECT_EQ(stored().file<CoverageArc>().size(), 1u);
+  EXPECT_TRUE(NewCoverage().create(path("map"), Coverage::kDouble));
 }
 
 // ---- Failures
@@ -296,6 +312,14 @@ TEST_F(CoverageFailures, OfTheDiskLeaveNothing) {
     return status;
   });
   std::signal(SIGXFSZ, handler);
+}
+
+TEST_F(CoverageFailures, OfMemoryLeaveNothing) {
+  constexpr int64_t kStep = 97;
+  fail_each([&](int32_t n) {
+    allocations = n * kStep;
+    return build();
+  });
 }
 
 // ---- Laws

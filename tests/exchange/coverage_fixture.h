@@ -3,11 +3,13 @@
 // Coverages built from a host's classes in a scratch folder, what they hold, and the laws that
 // every one of them obeys.
 
+#include <limits>
 #include <map>
 #include <set>
 
 #include "platform/coverage_library.h"
 #include "tests/exchange/exchange_fixture.h"
+#include "tests/exchange/memory_shortage.h"
 #include "tests/support/dense_data.h"
 #include "tests/support/measures.h"
 
@@ -179,7 +181,10 @@ class CoverageTest : public ExchangeTest {
       return listener ? listener("Steps") : KN_OK;
     });
     if (status.ok()) status = KN_Graph_Open(context, host->name, &graph);
-    if (status.ok()) status = KN_Graph_Build_Coverage(nullptr, graph, name, precision);
+    if (status.ok()) {
+      const MemoryShortage shortage(allocations);
+      status = KN_Graph_Build_Coverage(nullptr, graph, name, precision);
+    }
     KN_Context_Close(context);
     EXPECT_EQ(host->open_iterators() + host->lent_features(), 0u);
     return status;
@@ -198,4 +203,5 @@ class CoverageTest : public ExchangeTest {
   }
 
   std::optional<MemoryHost> host{KN_Mbr{0, 0, 100, 100}};
+  int64_t allocations = std::numeric_limits<int64_t>::max();  // that a build may make
 };

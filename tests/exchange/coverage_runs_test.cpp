@@ -1,5 +1,8 @@
 // Coverages as the sources and sinks of a host's own requests.
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <random>
 
 #include "tests/exchange/coverage_fixture.h"
@@ -91,6 +94,24 @@ TEST_F(CoverageRuns, RegionsComeBackAsRegions) {
   EXPECT_EQ(stored("out").texts(region, {"AREA"}, "in1"), (Texts{"1", "4", "4"}));
   stored("out").check_regions("in1", 1e-6);
   EXPECT_TRUE(stored("out").file<CoveragePolygon>("zones").empty());
+
+  std::vector<FileLayer> cantons;
+  for (const char* year : {"2020", "2024"}) {
+    std::filesystem::create_directory(path(year));
+    const double size = 1 + cantons.size();
+    cantons.push_back({write_shapefile(path(year) + "/cantons", ShapefileType::polygon,
+                                       {{square(10 * size, 0, size)}})});
+  }
+  ASSERT_EQ(run_into_coverage(cantons, OV_OP_OVERLAY_NONPLANAR, kEither), 0);
+  EXPECT_EQ(stored("out").texts(region, {"AREA"}, "cantons"), Texts{"1"});
+  EXPECT_EQ(stored("out").texts(region, {"AREA"}, "cantons_2"), Texts{"4"});
+
+  // Labels that come after the polygons.
+  ASSERT_EQ(run_into_coverage({cantons[1], lines({{{{21, -1}, {21, 3}}}}),
+                               layer(ShapefileType::point, {{{{20.5, 1}}}}, KN_LAYER_POINTS)},
+                              OV_OP_AUTO_COMPLETE),
+            0);
+  EXPECT_EQ(stored("out").texts(region, {"AREA"}, "cantons"), Texts{"4"});
 }
 
 TEST_F(CoverageRuns, LabelsOfOneCoverageGoToTheFacesOfAnother) {
@@ -206,6 +227,24 @@ TEST_F(CoverageRuns, FailedRunsReplaceNothing) {
   EXPECT_EQ(run(), KN_STATUS_NO_CALLBACK);
   EXPECT_EQ(files("out"), before);
   request.StepsHook = nullptr;
+
+  // Regions are built last.
+  const auto areas = [&] { return stored("out").texts(region, {"AREA"}, "zones"); };
+  ASSERT_EQ(run_into_coverage({source("town.cov.region.zones")}, OV_OP_OVERLAY_NONPLANAR), 0);
+  const Texts whole = areas();
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  for (rlim_t room = 0, status = 1; status; room += 8192) {
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit full{room, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    status = run_into_coverage({source("map.cov")}, OV_OP_OVERLAY_NONPLANAR);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(areas(), status ? whole : Texts{}) << room;
+  }
+  std::signal(SIGXFSZ, handler);
+
+  prepare({source("town.cov")}).CoverageOutput = 1;
   request.OutputRoot[0] = 0;
   EXPECT_EQ(run(), OV_COVERAGE_FILE);
   EXPECT_EQ(files("town"), town);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <sstream>
+#include <utility>
 
 #include "tests/exchange/file_requests.h"
 #include "tests/support/print_status.h"
@@ -64,6 +65,17 @@ class ExchangeTest : public ScratchUser {
               const char* selection = "{SEL 1}") {
     prepare(layers, code, selection);
     return run();
+  }
+
+  // The first step of the run is reported once its sinks are open.
+  void run_at_first_step(OverlayControlData& other) {
+    static OverlayControlData* next;
+    next = &other;
+    ASSERT_EQ(KN_Context_Open(&request.HookContext), KN_OK);
+    request.StepsHook = [](void*, int32_t) {
+      OverlayControlData* const inner = std::exchange(next, nullptr);
+      return inner ? KN_OVPROC_Overlay(inner).code : 0;
+    };
   }
 
   std::vector<Parts> shapes(const std::string& name = "out") const {

@@ -95,10 +95,27 @@ TEST_F(Shapefiles, ResultsMayReplaceTheirSource) {
     const FileLayer points =
         layer(ShapefileType::point, {{{{1, 1}}}, {{{20, 3}}}}, KN_LAYER_POINTS);
     prepare({points, zones}, code, kBoth);
-    set_name(request.OutputRoot, points.source.substr(0, points.source.rfind('.')));
+    const std::string name = std::filesystem::path(points.source).stem();
+    set_name(request.OutputRoot, path(name));
+    text_file(name + ".qix", "where the old points lie");
     ASSERT_EQ(run(), 0);
-    EXPECT_EQ(shapes(std::filesystem::path(points.source).stem()).size(), 1u);
+    EXPECT_EQ(shapes(name).size(), 1u);
+    EXPECT_EQ(attributes(name), Texts{"1"});
+    EXPECT_FALSE(exists("v1.2/" + name + ".qix"));
   }
+}
+
+// One begins and ends while the other writes.
+TEST_F(Shapefiles, RunsUnderOneNameDoNotMeet) {
+  OverlayControlData inner = prepare({areas(holed_squares())});
+  prepare({areas({{square(0, 0, 3)}})}).PolygonParentageTable = inner.PolygonParentageTable = 1;
+  run_at_first_step(inner);
+  text_file("out.par~", "the user's");
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(attributes(), Texts{"1 9.000"});
+  EXPECT_EQ(rows("out.par"), Texts{"1 1 1"});
+  EXPECT_EQ(contents("out.par~"), "the user's");
+  EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(path(""))), 2 * 3 + 3 + 2);
 }
 
 TEST_F(Shapefiles, EachKindOfResultHasItsFile) {

@@ -202,11 +202,24 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   set_root("missing/run");
   EXPECT_EQ(ov_output_open_areas(work), OV_TABLE_CT);
   switch_on({&OvOutputs::lpr});
-  std::filesystem::create_symlink("/dev/full", folder.path / "full.lpr~");
-  set_root("full");
+  std::filesystem::create_directory(folder.path / "taken.lpr");
+  set_root("taken");
   EXPECT_EQ(ov_output_open_lines(work), 0);
   ov_table_lpr(work, 1, 2, 3);
   EXPECT_EQ(ov_output_close_lines(work), OV_TABLE_PARENTAGE);
+}
+
+TEST_F(SinksTest, LabelsLeaveTheTablesOfTheirPolygons) {
+  switch_on({&OvOutputs::par});
+  params.markers.points_after_areas = true;
+  ASSERT_EQ(ov_output_open_areas(work), 0);
+  ov_table_par(work, 1, 1, 7);
+  ASSERT_EQ(ov_output_close_areas(work), 0);
+  ASSERT_EQ(ov_output_open_points(work), 0);
+  ov_table_par(work, 1, 1, 2, 8);
+  ASSERT_EQ(ov_output_close_points(work), 0);
+  EXPECT_EQ(read("run.par"), "         1         1         7\n");
+  EXPECT_EQ(read("run_p.par"), "         1         1         2         8\n");
 }
 
 }  // namespace
