@@ -215,15 +215,17 @@ class Connection final : public SpatialDatabase {
         fields);
   }
 
-  void create_layer(const DatabaseLayer& layer) override {
+  void create_layer(DatabaseLayer& layer) override {
     constexpr const char* kKinds[] = {"(Point, 0)", "(LineString, 0)", "(MultiPolygon, 0)"};
     const std::string table = quoted(layer.table);
     const std::string creation = "CREATE TABLE " + table + " (\"Fid\" integer, " +
                                  quoted(layer.column) + ' ' + geometry_type_ +
                                  kKinds[static_cast<int>(layer.geometry)] + ')' + tablespace_;
-    if (create(creation)) return;
-    run("DROP TABLE " + table);
-    run(creation);
+    if (!create(creation)) {
+      run("DROP TABLE " + table);
+      run(creation);
+    }
+    layer.identity = identity_of(layer.table);
   }
 
   void add_row(DatabaseLayer& layer, int32_t fid, std::span<const DatabasePath> paths) override {
@@ -234,16 +236,19 @@ class Connection final : public SpatialDatabase {
   }
 
   void finish_layer(DatabaseLayer& layer) override {
-    if (layer.row_count) send_rows(layer);
+    send_rows(layer);
     run("CREATE INDEX ON " + quoted(layer.table) + " USING gist (" + quoted(layer.column) + ')' +
         tablespace_);
   }
 
   void start_transaction() override { run("BEGIN"); }
   void commit_transaction() override { run("COMMIT"); }
+  void lock_table(const char* table) override {
+    run("LOCK TABLE " + quoted(table) + " IN SHARE UPDATE EXCLUSIVE MODE");
+  }
 
  private:
-  static constexpr int32_t kRefused = -10, kNoExtension = -11;
+  static constexpr int32_t kRefused = -10, kNoExtension = -11, kReplaced = -12;
 
   [[noreturn]] void fail(const PGresult* result) const {
     DatabaseError error{DatabaseError::kOfServer, "The server reports an error."};
@@ -292,12 +297,21 @@ class Connection final : public SpatialDatabase {
     }
   }
 
+  std::string identity_of(const std::string& table) {
+    std::string name = quoted(table);
+    const DatabaseField wanted[] = {{"", &name}};
+    return PQgetvalue(run("SELECT pg_catalog.to_regclass($1)::oid", wanted).get(), 0, 0);
+  }
+
+  // Also without rows: the transaction then holds the table, which cannot be replaced any more.
   void send_rows(DatabaseLayer& layer) {
     run("COPY " + quoted(layer.table) + " FROM STDIN (FORMAT binary)");
     for (const std::string_view bytes : {kCopyHeader, std::string_view(layer.rows), kCopyTrailer})
       send(bytes);
     if (PQputCopyEnd(server_.get(), nullptr) != 1) fail(nullptr);
     checked({PQgetResult(server_.get()), PQclear});
+    if (identity_of(layer.table) != layer.identity)
+      throw DatabaseError{kReplaced, "Another run has replaced the layer."};
     layer.rows.clear();
     layer.row_count = 0;
   }

@@ -51,10 +51,12 @@ struct DatabasePath {
   bool is_hole = false;
 };
 
-// A table of "Fid" and a geometry column, and the rows that have not been sent to it yet.
+// A table of "Fid" and a geometry column, and the rows that have not been sent to it yet. Once
+// another run has put a table of its own in the place of it, the layer takes no more rows.
 struct DatabaseLayer {
   std::string table, column;
   DatabaseGeometry geometry;
+  std::string identity = {};  // of the table that was created for it
   std::string rows = {};
   int32_t row_count = 0;
 };
@@ -77,7 +79,7 @@ class SpatialDatabase {
   virtual void insert(const char* table, DatabaseFields fields) = 0;
 
   // Outside a transaction. A table of that name that is there is deleted.
-  virtual void create_layer(const DatabaseLayer& layer) = 0;
+  virtual void create_layer(DatabaseLayer& layer) = 0;
 
   // Inside a transaction, which is committed and goes on after every kRowsPerCommit rows of a
   // layer.
@@ -88,4 +90,7 @@ class SpatialDatabase {
 
   virtual void start_transaction() = 0;
   virtual void commit_transaction() = 0;
+
+  // Until the transaction ends, others that ask for this wait. They may go on to read and write.
+  virtual void lock_table(const char* table) = 0;
 };

@@ -85,7 +85,7 @@ int32_t KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const
   KN_SpatialDbState& state = *work.database;
   const Family& family = rule.family;
   const KN_GraphClassesRow row{state.graph.dataset, state.graph.graph, rule.feature_type, name};
-  const DatabaseLayer layer{KN_SpatialDb_Make_Layer_Name(row), family.column, family.geometry};
+  DatabaseLayer layer{KN_SpatialDb_Make_Layer_Name(row), family.column, family.geometry};
   // Cut short, it could be the name of another layer, which would then be deleted.
   if (layer.table.size() > kDatabaseNameBytes) {
     KN_SpatialDb_Abort(work);

@@ -207,6 +207,13 @@ TEST_F(Database, FailuresGiveAStatusAndTheNextRunWorks) {
   // The server takes a moment to notice that its client has gone.
   for (int asked = 0; server.query(open_transactions) != "0"; ++asked) ASSERT_LT(asked, 50);
 
+  // Another run puts its layer in the place of this one's.
+  OverlayControlData rival = prepare_layers({squares(7)}, {KN_OUTPUT_POLY});
+  prepare_layers({squares(1200)}, {KN_OUTPUT_POLY});
+  run_at_first_step(rival);
+  EXPECT_EQ(run(), OV_POLYGON_LAYER_ROW);
+  EXPECT_EQ(polygons(), "7|7|7|7");
+
   static DatabaseServer* victim;
   victim = &server;
   request.StepsHook = [](void*, int32_t) {
@@ -228,7 +235,6 @@ TEST_F(DatabaseThreads, RunsDoNotMeet) {
                        file_request({squares(700)}, OV_OP_OVERLAY, "{SEL 1}", path("two")),
                        prepare_layers({squares(800)}, {KN_OUTPUT_POLY}),
                        prepare_layers({squares(900)}, {KN_OUTPUT_REGION})};
-  set_name(requests.back().OutputRoot, "h");
   for (OverlayControlData& each : requests) ASSERT_EQ(KN_Context_Open(&each.HookContext), KN_OK);
   {
     std::vector<std::jthread> threads;
@@ -240,7 +246,8 @@ TEST_F(DatabaseThreads, RunsDoNotMeet) {
   EXPECT_EQ(measures("one"), Texts(600, "1.000"));
   EXPECT_EQ(shapes("two").size(), 700u);
   EXPECT_EQ(polygons(), "800|800|800|800");
-  EXPECT_EQ(polygons("d_h_region_c"), "900|900|900|900");
+  EXPECT_EQ(polygons("d_g_region_c"), "900|900|900|900");
+  EXPECT_EQ(server.query(R"(SELECT count(*) FROM "Graphs")"), "1");
 }
 
 #endif
