@@ -31,6 +31,7 @@ class Cursor {
   OvClassEntry* at() const { return link(); }
   void step() { before_ = link(); }
   void seek(OvClassKey key) {
+    if (list_.last && list_.last->key < key) before_ = list_.last;  // keys mostly come in order
     while (at() && at()->key < key) step();
   }
 
@@ -134,10 +135,6 @@ void ov_classlist_free(KN_PoolSet& pools, OvClassList*& list) {
 }
 
 void ov_classlist_insert(KN_PoolSet& pools, OvClassList& list, OvClassKey key) {
-  if (list.last && key > list.last->key) {
-    list.last = list.last->next = new_entry(pools, key, 1);
-    return;
-  }
   Cursor cursor(pools, list);
   cursor.seek(key);
   if (!cursor.at() || cursor.at()->key != key) cursor.insert(key, 1);
