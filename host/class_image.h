@@ -86,7 +86,7 @@ struct KN_ClassImage {
 
   // The host is asked whether to go on when a feature is added this long after the last poll.
   int64_t last_poll;  // milliseconds
-  int64_t poll_interval = kPollInterval;
+  int64_t poll_interval = KN_PollInterval;
 
   // Of a tiled operation, which owns them; null otherwise.
   KN_TileStatus* tile_status = nullptr;

@@ -1,6 +1,6 @@
-// The relates chunk by chunk. A chunk loads every feature that reaches into it whole, so whatever
-// it says of two features is final, and other chunks can only say it again. Between chunks the
-// tuples lie in channels; at the end they are read back, each once, and sent.
+// The relates chunk by chunk. A chunk loads all that decides about the features that reach into it,
+// so whatever it says of two features is final, and other chunks can only say it again. Between
+// chunks the tuples lie in channels; at the end they are read back, each once, and sent.
 
 #include <algorithm>
 #include <span>

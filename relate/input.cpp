@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <vector>
 
 #include "host/graph.h"
 #include "host/mbr.h"
+#include "request/polygon_clip.h"
 #include "runtime/log.h"
 #include "tiling/base/tile_tree.h"
 #include "tiling/tile_input.h"
@@ -14,6 +16,9 @@
 namespace {
 
 constexpr double kMarginTolerances = 10;
+
+// How far around the queried features an area is kept, also in tolerances.
+constexpr double kKeptMargin = 1000;
 
 // A first child whose features cover more than this many times its area has gained nothing.
 constexpr double kMostOverhang = 8;
@@ -68,6 +73,10 @@ class Fetch {
 
   // Without an area the classes are only looked at.
   void other_classes(const KN_SearchArea& area, int32_t excluded = 0) {
+    const bool of_areas = call_.pairing.second == KN_FTYPE_AREA && !call_.pairing.of_one_kind();
+    if (chunk_ && !chunk_->whole_extent && of_areas && !call_.asks_disjoint())
+      around_queried_ = {inputs.first.image->extent,
+                         kKeptMargin * call_.graph().params.xy_tolerance};
     const bool checks_all = !chunk_ && call_.pairing.first != KN_FTYPE_POINT;
     KN_GraphClass cls(call_.graph());
     for (int32_t number = 1; number <= std::ssize(KN_Graph_Class_List(call_.graph())); ++number) {
@@ -109,14 +118,26 @@ class Fetch {
 
   // A feature that comes again, as from a selection that names it twice, would have its parts
   // twice.
-  void add(KN_RelateInput& input, const KN_FeatureClass& cls, const KN_Feature& feature) {
+  void add(KN_RelateInput& input, const KN_FeatureClass& cls, KN_Feature feature) {
     if (KN_IdMap_Find_Key(input.features(), cls.number, feature.id)) return;
+    if (around_queried_ && !keep_near(feature)) return;
     if (input.kind == KN_FTYPE_AREA) KN_ClassImage_Add_Feature(*input.image, cls, feature);
     if (input.kind == KN_FTYPE_LINE)
       KN_ClassImage_Add_Line_Parts(*input.image, cls, feature, input.parts);
     if (input.kind == KN_FTYPE_POINT)
       KN_ClassImage_Add_Point_Parts(*input.image, cls, feature, input.parts);
     if (chunk_) guard_memory(feature);
+  }
+
+  // What points and lines have to do with an area is decided around them. But a mere corner of it
+  // would vanish there, and the area would seem to have dropped out.
+  bool keep_near(KN_Feature& area) {
+    KN_Feature near = area;
+    if (!clipper_.keep_near(near, *around_queried_)) return false;
+    const KN_Mbr box = KN_Shape_Box(near.shape);
+    const double size = std::max(box.xmax - box.xmin, box.ymax - box.ymin);
+    if (size > kMarginTolerances * call_.graph().params.xy_tolerance) area = near;
+    return true;
   }
 
   void guard_memory(const KN_Feature& feature) const {
@@ -136,6 +157,8 @@ class Fetch {
   KN_Tile* chunk_;  // null for the whole graph
   KN_FeatureClass own_;
   std::vector<int64_t> selected_;
+  std::optional<KN_ClipWindow> around_queried_;  // while areas are clipped to it
+  KN_FeatureClipper clipper_;
 };
 
 // 0 for none, and for a class of another graph.

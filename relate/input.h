@@ -69,8 +69,10 @@ struct KN_RelateInputs {
 
 KN_RelateInputs KN_Relate_Fetch_Input(const KN_RelateCall& call);
 
-// The same for the features that reach into a chunk, each of them whole, but none of the class
-// `excluded`, which may be null. `searched` is where it has looked for partners. KN_STATUS 287 asks
-// to split the chunk, and 166 says that the last split was in vain.
+// The same for the features that reach into a chunk, but none of the class `excluded`, which may be
+// null. They come whole, so that whatever the chunk finds of two features is final. Only of areas
+// that points or lines are asked about, no more is kept than lies around those. `searched` is where
+// it has looked for partners. KN_STATUS 287 asks to split the chunk, and 166 says that the last
+// split was in vain.
 KN_RelateInputs KN_Chunk_Fetch_Relate_Input(const KN_RelateCall& call, KN_Tile& chunk,
                                             const KN_Class* excluded, KN_Mbr& searched);

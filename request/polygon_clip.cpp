@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/mbr.h"
+#include "host/shape_measures.h"
 #include "request/shape_builder.h"
 
 namespace {
@@ -96,6 +97,33 @@ Vertex vertex_at(const KN_Mbr& box, const Vertex& a, const Vertex& b, const Cros
   return at;
 }
 
+// ---- Parentage
+
+// What is left of a segment: the vertex, from 1, at which it starts, and its segments.
+struct Kept {
+  int32_t first = 0, segments = 0;
+};
+
+// Tuples may overlap, so each is cut by itself.
+void carry_parentage(const KN_RingView& part, std::span<const Kept> kept_as, KN_Assembly& clipped) {
+  std::vector<KN_ParentageTuple> kept;
+  for (const auto& [first, segments, source] : part.parentage) {
+    const int64_t begin = int64_t{first} - part.first_vertex;
+    const int64_t end = std::min<int64_t>(begin + segments, part.vertices);
+    for (int64_t i = std::max<int64_t>(begin, 0); i < end; ++i) {
+      const Kept piece = kept_as[i];
+      if (piece.segments == 0) continue;
+      if (!kept.empty() && kept.back().source == source &&
+          kept.back().first + kept.back().segments == piece.first)
+        kept.back().segments += piece.segments;
+      else
+        kept.push_back({piece.first, piece.segments, source});
+    }
+  }
+  std::ranges::stable_sort(kept, {}, &KN_ParentageTuple::first);
+  for (const KN_ParentageTuple& tuple : kept) clipped.parentage.append(tuple, nullptr);
+}
+
 // ---- One ring
 
 class RingClipper {
@@ -113,17 +141,12 @@ class RingClipper {
   void clip() {
     follow_ring();
     close_ring();
-    if (clipped_.points() - start_ < kLeastRingVertices) return take_back();
+    if (!has_gone_inside()) return take_back();
     clipped_.part_starts.append(start_, nullptr);
-    carry_parentage();
+    carry_parentage(ring_, kept_as_, clipped_);
   }
 
  private:
-  // What is left of a segment: the vertex, from 1, at which it starts, and its segments.
-  struct Kept {
-    int32_t first = 0, segments = 0;
-  };
-
   KN_CoordPair place(int64_t i) const { return load<KN_CoordPair>(ring_.xy + 4 * i); }
 
   Vertex vertex(int64_t i) const {
@@ -211,24 +234,13 @@ class RingClipper {
             ring_.m ? clipped_.m[start_] : OV_NO_VALUE});
   }
 
-  // Tuples may overlap, so each is cut by itself.
-  void carry_parentage() {
-    std::vector<KN_ParentageTuple> kept;
-    for (const auto& [first, segments, source] : ring_.parentage) {
-      const int64_t begin = int64_t{first} - ring_.first_vertex;
-      const int64_t end = std::min<int64_t>(begin + segments, ring_.vertices);
-      for (int64_t i = std::max<int64_t>(begin, 0); i < end; ++i) {
-        const Kept piece = kept_as_[i];
-        if (piece.segments == 0) continue;
-        if (!kept.empty() && kept.back().source == source &&
-            kept.back().first + kept.back().segments == piece.first)
-          kept.back().segments += piece.segments;
-        else
-          kept.push_back({piece.first, piece.segments, source});
-      }
-    }
-    std::ranges::stable_sort(kept, {}, &KN_ParentageTuple::first);
-    for (const KN_ParentageTuple& tuple : kept) clipped_.parentage.append(tuple, nullptr);
+  // Out and back between two places is a ring without width, unless they lie on one side.
+  bool has_gone_inside() const {
+    const int32_t vertices = clipped_.points() - start_;
+    if (vertices != kLeastRingVertices - 1) return vertices >= kLeastRingVertices;
+    const KN_CoordPair a = clipped_.xy[start_], b = clipped_.xy[start_ + 1];
+    return !(a.x == b.x && (a.x == box_.xmin || a.x == box_.xmax)) &&
+           !(a.y == b.y && (a.y == box_.ymin || a.y == box_.ymax));
   }
 
   const KN_RingView& ring_;
@@ -243,6 +255,48 @@ class RingClipper {
 
   std::vector<Kept> kept_as_;  // for each segment; empty without parentage
 };
+
+// ---- One part of a line
+
+void keep_near_segments(const KN_RingView& line, const KN_Mbr& box, KN_Assembly& kept) {
+  std::vector<Kept> kept_as(line.parentage.empty() ? 0 : line.vertices);
+  const auto place = [&](int32_t i) { return load<KN_CoordPair>(line.xy + int64_t{4} * i); };
+  const auto append = [&](int32_t i) {
+    kept.xy.append(place(i), nullptr);
+    if (line.z) kept.z.append(load<double>(line.z + int64_t{2} * i), nullptr);
+    if (line.m) kept.m.append(load<double>(line.m + int64_t{2} * i), nullptr);
+  };
+  bool goes_on = false;
+  for (int32_t i = 0; i + 1 < line.vertices; ++i) {
+    const KN_CoordPair a = place(i), b = place(i + 1);
+    // What is no number passes: the range check of the run refuses it.
+    const bool is_near =
+        !((a.x < box.xmin && b.x < box.xmin) || (a.x > box.xmax && b.x > box.xmax) ||
+          (a.y < box.ymin && b.y < box.ymin) || (a.y > box.ymax && b.y > box.ymax));
+    if (is_near && !goes_on) {
+      kept.part_starts.append(kept.points(), nullptr);
+      append(i);
+    }
+    if (is_near) append(i + 1);
+    if (is_near && !kept_as.empty()) kept_as[i] = {kept.points() - 1, 1};
+    goes_on = is_near;
+  }
+  carry_parentage(line, kept_as, kept);
+}
+
+// ---- Whole features
+
+bool has_open_part(const int32_t* shape, const KN_ShapeLayout& layout) {
+  for (int32_t part = 0; part < layout.parts; ++part) {
+    const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
+    const int32_t end = KN_Shape_Part_End(shape, layout, part);
+    if (begin == end) continue;
+    const KN_ShapeVertex first = KN_Shape_Vertex(shape, layout, begin);
+    const KN_ShapeVertex last = KN_Shape_Vertex(shape, layout, end - 1);
+    if (first.x != last.x || first.y != last.y) return true;
+  }
+  return false;
+}
 
 // Takes the tuples that start up to a vertex off those that are left.
 std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple>& left,
@@ -261,38 +315,58 @@ void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
   if (ring.vertices > 0) RingClipper(ring, window, clipped).clip();
 }
 
-KN_Feature KN_AreaClipper::clip(const KN_Feature& area, const KN_ClipWindow& window) {
-  const int32_t* shape = area.shape;
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  if (layout.kind != KN_SHAPE_POLYGON) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_SHAPE_TYPE};
+template <class CutPart>
+KN_Feature KN_FeatureClipper::cut(const KN_Feature& feature, const KN_ShapeLayout& layout,
+                                  CutPart&& cut_part) {
+  const int32_t* shape = feature.shape;
   if (KN_Shape_Has_Curves(shape, layout)) throw KN_STATUS_SHAPE_CURVES;
-  if (layout.has_ids) throw KN_STATUS_CLIP_POINT_IDS;
-
   std::span<const KN_ParentageTuple> tuples;
-  if (area.parentage && area.parentage[0] > 0)
-    tuples = {reinterpret_cast<const KN_ParentageTuple*>(area.parentage + 1),
-              static_cast<std::size_t>(area.parentage[0])};
+  if (feature.parentage && feature.parentage[0] > 0)
+    tuples = {reinterpret_cast<const KN_ParentageTuple*>(feature.parentage + 1),
+              static_cast<std::size_t>(feature.parentage[0])};
   assembly_.clear();
   for (int32_t part = 0; part < layout.parts; ++part) {
     const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
     const int32_t end = KN_Shape_Part_End(shape, layout, part);
-    KN_Polygon_Clip_Rect({.vertices = end - begin,
-                          .xy = shape + layout.xy + int64_t{4} * begin,
-                          .z = layout.has_z ? shape + layout.z + int64_t{2} * begin : nullptr,
-                          .m = layout.has_m ? shape + layout.m + int64_t{2} * begin : nullptr,
-                          .parentage = take_tuples(tuples, end),
-                          .first_vertex = begin + 1},
-                         window, assembly_);
+    cut_part(KN_RingView{.vertices = end - begin,
+                         .xy = shape + layout.xy + int64_t{4} * begin,
+                         .z = layout.has_z ? shape + layout.z + int64_t{2} * begin : nullptr,
+                         .m = layout.has_m ? shape + layout.m + int64_t{2} * begin : nullptr,
+                         .parentage = take_tuples(tuples, end),
+                         .first_vertex = begin + 1});
   }
 
-  KN_Feature clipped = area;
-  clipped.shape = KN_Assembly_Make_Shape(
-      assembly_, KN_Shape_Type(KN_SHAPE_POLYGON, layout.has_z, layout.has_m, false), shape_,
-      nullptr);
+  KN_Feature kept = feature;
+  kept.shape = KN_Assembly_Make_Shape(
+      assembly_, KN_Shape_Type(layout.kind, layout.has_z, layout.has_m, false), shape_, nullptr);
   if (layout.has_z) {
-    const int64_t range = KN_Shape_Read_Layout(clipped.shape).z_range;
-    store<KN_Range>(clipped.shape + range, KN_Shape_Z_Range(shape, layout));
+    const int64_t range = KN_Shape_Read_Layout(kept.shape).z_range;
+    store<KN_Range>(kept.shape + range, KN_Shape_Z_Range(shape, layout));
   }
-  clipped.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_, nullptr);
-  return clipped;
+  kept.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_, nullptr);
+  return kept;
+}
+
+KN_Feature KN_FeatureClipper::clip(const KN_Feature& area, const KN_ClipWindow& window) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape);
+  if (layout.kind != KN_SHAPE_POLYGON) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_SHAPE_TYPE};
+  if (layout.has_ids) throw KN_STATUS_CLIP_POINT_IDS;
+  return cut(area, layout,
+             [&](const KN_RingView& ring) { KN_Polygon_Clip_Rect(ring, window, assembly_); });
+}
+
+bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& window) {
+  const int32_t* shape = feature.shape;
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  const KN_Mbr box = KN_Mbr_Widened(window.wanted, window.margin);
+  if (!layout.has_parts() || layout.has_ids || KN_Mbr_Contains(box, KN_Shape_Box(shape, layout)))
+    return true;
+  if (layout.kind == KN_SHAPE_POLYGON) {
+    if (has_open_part(shape, layout)) return true;
+    feature = clip(feature, window);
+  } else {
+    feature = cut(feature, layout,
+                  [&](const KN_RingView& line) { keep_near_segments(line, box, assembly_); });
+  }
+  return assembly_.parts() > 0;
 }

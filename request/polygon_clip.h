@@ -8,6 +8,9 @@
 // on top of another ring: the result is input for a run, not for the host. So the rectangle is a
 // window with its margin, and the run is to keep only the window.
 //
+// A ring without width is kept as well, so that it is for the run to find out that it vanishes.
+// Only one that has no more than a side or a corner of the rectangle is left out.
+//
 // Vertices inside keep their Z and M, crossings of the border get interpolated ones, corners none.
 // Where rings overlap, a run cannot tell whose values a vertex has, and what it interpolates from
 // there would be wrong. So a segment with values also gets a vertex halfway through the margin.
@@ -26,14 +29,20 @@ struct KN_RingView {
   int32_t first_vertex = 1;  // the number by which the parentage knows the ring's first vertex
 };
 
-// Appends what is left of the ring as a part, or nothing when fewer than three corners are left.
-// The assembly lies on the heap.
+// Appends what is left of the ring as a part, if anything is. The assembly lies on the heap.
 void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
                           KN_Assembly& clipped);
 
 // Clips whole features, and keeps its room from one to the next.
-class KN_AreaClipper {
+class KN_FeatureClipper {
  public:
+  // Leaves of a feature what a run needs that keeps only the window, and answers false when that is
+  // nothing. Huge areas are clipped. Huge lines lose the segments beyond the margin, and fall into
+  // parts there. What reaches no further, has point identifiers or is malformed stays whole. A new
+  // shape is valid until the next call. Throws as KN_Shape_Read_Layout does, and KN_STATUS 72 for
+  // curves.
+  bool keep_near(KN_Feature& feature, const KN_ClipWindow& window);
+
   // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows
   // are the feature's own, and so is the range of Z, which tells a writer whether the area is flat.
   // A shape of which nothing is left has no parts. Throws KN_STATUS 366 for point identifiers, 72
@@ -41,6 +50,9 @@ class KN_AreaClipper {
   KN_Feature clip(const KN_Feature& area, const KN_ClipWindow& window);
 
  private:
+  template <class CutPart>
+  KN_Feature cut(const KN_Feature& feature, const KN_ShapeLayout& layout, CutPart&& cut_part);
+
   KN_Assembly assembly_;
   KN_GeometryRoom shape_{1028, 1059}, parentage_{1029, 1062};
 };

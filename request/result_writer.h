@@ -97,7 +97,7 @@ struct KN_ResultWriter {
 
   // The host is asked whether to go on when this long has passed since the last poll.
   int64_t last_poll;  // milliseconds
-  int64_t poll_interval = kPollInterval;
+  int64_t poll_interval = KN_PollInterval;
 
   OvCoordConversion model;  // from the run's grid back to coordinates
 

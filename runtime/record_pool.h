@@ -32,7 +32,7 @@ struct KN_RunMemory {
   bool limit_warned = false;
   int32_t poll_countdown = kPoolPollEvery;
   int64_t last_poll = 0;  // milliseconds
-  int64_t poll_interval = kPollInterval;
+  int64_t poll_interval = KN_PollInterval;
 };
 
 // How a run reaches its host. Any hook may be null.

@@ -1,7 +1,8 @@
-// The arcs of a large graph, chunk by chunk. The features are fetched once. A chunk runs its
-// members together with their neighbours, all that meet the rectangle around them. So an arc whose
-// sources are all members comes out as it would from one run over the whole graph, and the first
-// chunk that finds it writes it.
+// The arcs of a large graph, chunk by chunk. The features are fetched once. A chunk answers for its
+// members and for whatever else lies in the rectangle around them, and runs these together with
+// their neighbours. So an arc whose sources are all answered for comes out as it would from one run
+// over the whole graph, and the first chunk that finds it writes it. A huge member makes that
+// rectangle huge, but then the later chunks whose members lie in it have nothing left to do.
 
 #include <algorithm>
 #include <set>
@@ -10,6 +11,7 @@
 #include "host/progress.h"
 #include "operations/integrate.h"
 #include "request/shape_changed.h"
+#include "runtime/memory_status.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/dispatch.h"
 #include "tiling/plan.h"
@@ -40,7 +42,9 @@ struct Chunks {
   KN_TileTree& tree;
   KN_TileFeatureCache& written;  // the arcs that are told apart by their geometry
   KN_TileOutputStore store = KN_TileOutputStore();
-  std::set<KN_Source> added = {};  // pieces of split lines, which have no second identifier
+  std::set<KN_Source> added = {};     // pieces of split lines, which have no second identifier
+  std::vector<KN_Mbr> answered = {};  // the rectangles of the chunks that are done
+  bool fits_at_once = false;          // as far as is known
 
   bool is_neighbour(const KN_IdEntry& feature) const {
     return store.seen.contains({feature.class_number, feature.id});
@@ -148,9 +152,7 @@ void KN_Graph_Integrate_And_Get_Arcs_Chunk(Chunks& chunks, KN_ClassImage& image)
 
 using Worker = std::function<void(Chunks& chunks, KN_ClassImage& image)>;
 
-KN_TileOutlines run_chunk(Chunks& chunks, KN_Tile& chunk, const Worker& work) {
-  const KN_Mbr members = KN_TileFeatureIndex_Print_Tile_Ratio(chunks.cached.index, chunk);
-  if (KN_Mbr_Is_Empty(members)) return {};
+void run_features(Chunks& chunks, KN_Tile& chunk, const KN_Mbr& answered, const Worker& work) {
   KN_Graph& graph = chunks.call.graph;
   KN_Context& context = *graph.context;
   const KN_OperationSlot slot(context);
@@ -161,18 +163,34 @@ KN_TileOutlines run_chunk(Chunks& chunks, KN_Tile& chunk, const Worker& work) {
   KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_LINE);
   KN_TileOutputStore_Reset_Features(chunks.store);
 
-  // The members may end anywhere, so neighbours are looked for on the grid's outer sides too.
   KN_Progress_Reset_Counters(context);
   KN_Progress_Set_Steps(context, &graph, kSteps);
-  KN_Chunk_Load_Cached_Features(chunks.cached, chunks.tree,
-                                KN_Mbr_Widened(members, chunks.cached.index.margin), *image,
-                                chunks.store);
+  KN_Chunk_Load_Cached_Features(chunks.cached, chunks.tree, answered, *image, chunks.store);
   KN_ClassImage_Finish_Tables(*image);
   KN_Progress_Steps_Completed(context, 1);
   work(chunks, *image);
+}
 
+// The rectangle for whose features a chunk answers. It is a little wider than the members, which an
+// integration may have moved. One that takes in most of the extent costs hardly less than all.
+KN_Mbr rectangle_around(const Chunks& chunks, const KN_Mbr& members) {
+  constexpr KN_Mbr kEverything{-DBL_MAX, -DBL_MAX, DBL_MAX, DBL_MAX};
+  if (chunks.fits_at_once && KN_Mbr_Area(members) > KN_Mbr_Area(chunks.tree.extent) / 2)
+    return kEverything;
+  return KN_Mbr_Widened(members, chunks.cached.index.margin);
+}
+
+KN_TileOutlines run_chunk(Chunks& chunks, KN_Tile& chunk, const Worker& work) {
+  const KN_Mbr members = KN_TileFeatureIndex_Print_Tile_Ratio(chunks.cached.index, chunk);
+  if (KN_Mbr_Is_Empty(members)) return {};
+  const auto holds_members = [&](const KN_Mbr& done) { return KN_Mbr_Contains(done, members); };
+  if (std::ranges::none_of(chunks.answered, holds_members)) {
+    const KN_Mbr answered = rectangle_around(chunks, members);
+    run_features(chunks, chunk, answered, work);
+    chunks.answered.push_back(answered);
+  }
   const KN_SearchArea mask = KN_Search_In(KN_ClassImage_Expand_Tile_Mbr(
-      *image, members, chunk.level, chunk.column, chunk.row, kTileReach));
+      chunks.cached.cache.image, members, chunk.level, chunk.column, chunk.row, kTileReach));
   return {chunk.extent, {mask.get(), mask.get() + KN_Shape_Read_Layout(mask.get()).words}};
 }
 
@@ -184,6 +202,7 @@ void run_chunks(const Call& call, KN_TiledOperation operation, KN_TileRules rule
   KN_CachedInput cached(call.graph, kInputSlot);
   const KN_Mbr& area = KN_Required_Extent(call.area);
   KN_Tiling_Fetch_Graph_Features(cached, area, &call.output);
+  const bool fits_at_once = KN_Memory_Estimate_Fits(context);
 
   const int32_t bottom_level = std::max(call.bottom_level, 1);
   const int32_t top_level = KN_Tiling_Choose_Top_Level(
@@ -198,11 +217,15 @@ void run_chunks(const Call& call, KN_TiledOperation operation, KN_TileRules rule
   KN_TileFeatureIndex_Assign_Tiles(cached.index, tree);
 
   Chunks chunks{call, cached, tree, written};
-  KN_Tiles_Run(
-      tree, rules,
-      {.run = [&](KN_Tile& chunk) { return run_chunk(chunks, chunk, work); },
-       .after_split = [&](KN_Tile& chunk) { KN_TileFeatureIndex_Split_Tile(cached.index, chunk); },
-       .tile_class = call.outlines});
+  chunks.fits_at_once = fits_at_once;
+  KN_Tiles_Run(tree, rules,
+               {.run = [&](KN_Tile& chunk) { return run_chunk(chunks, chunk, work); },
+                .after_split =
+                    [&](KN_Tile& chunk) {
+                      chunks.fits_at_once = false;
+                      KN_TileFeatureIndex_Split_Tile(cached.index, chunk);
+                    },
+                .tile_class = call.outlines});
   KN_TileTree_Print_Summary(tree);
 }
 

@@ -2,6 +2,7 @@
 // rectangle. A tile looks a little across its borders, so that it and its neighbours snap what lies
 // there alike; of a feature that others see too it keeps only what is its own, and the pieces are
 // joined at the end (writers/tiled_integrate.h). Until then the host has such a feature unchanged.
+// Of what is huge a tile loads only what lies near, so that its work follows its size.
 
 #include "tiling/integrate.h"
 
@@ -13,6 +14,7 @@
 #include "host/graph.h"
 #include "host/progress.h"
 #include "operations/integrate.h"
+#include "request/polygon_clip.h"
 #include "runtime/log.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/integrate_seams.h"
@@ -23,8 +25,11 @@ namespace {
 constexpr int32_t kSeamSlot = 2;
 constexpr int32_t kTileSteps = 60, kAreaSteps = 2, kSplitSteps = 5;
 
-// In tolerances, and more than a tile reaches: no other loads what lies that far inside.
-constexpr double kClearance = 12;
+// In tolerances: where features are cut off, vertices crowd otherwise, and clusters may pass that on
+// over some distance.
+constexpr double kLeastCutDistance = 100;
+
+constexpr KN_Mbr kEverywhere{-DBL_MAX, -DBL_MAX, DBL_MAX, DBL_MAX};
 
 // ---- Beyond the extent
 
@@ -104,7 +109,7 @@ class TileWorker {
   // The ground that the tile stands for, moved outwards by so many tolerances.
   KN_Mbr ground(double tolerances) const {
     return with_outer_sides(KN_Mbr_Widened(tile_.extent, tolerances * graph_.params.xy_tolerance),
-                            tile_, {-DBL_MAX, -DBL_MAX, DBL_MAX, DBL_MAX});
+                            tile_, kEverywhere);
   }
 
   KN_BlockPtr<KN_ClassImage> new_image(KN_FTYPE kind) {
@@ -114,6 +119,14 @@ class TileWorker {
     return image;
   }
 
+  // What the tile needs of a feature: beyond its reach an outline may run elsewhere, and a line may
+  // end. A tile too narrow for such a margin takes everything.
+  KN_ClipWindow near_ground() const {
+    const double margin = KN_Tile_Outer_Box(tile_, graph_).margin;
+    if (margin < kLeastCutDistance * graph_.params.xy_tolerance) return {kEverywhere};
+    return {ground(0), margin};
+  }
+
   // Answers whether the graph has lines to be split.
   bool load(KN_ClassImage& image, const KN_Mbr& extent, const Overhang& overhang) {
     const KN_Mbr fetched =
@@ -121,6 +134,8 @@ class TileWorker {
                                                        tile_.column, tile_.row, kTileReach),
                          tile_, overhang.reach);
     const KN_Mbr own = ground(0), inner = ground(-kClearance);
+    const KN_ClipWindow window = near_ground();
+    KN_FeatureClipper clipper;
     const auto admits = [&](int32_t class_number, KN_Feature& feature) {
       const KN_Mbr envelope = KN_Shape_Box(feature.shape);
       if (overhang.is_known && !KN_Mbr_Contains(extent, envelope) &&
@@ -130,7 +145,7 @@ class TileWorker {
                      : KN_Mbr_Meets(own, envelope)    ? KN_MARK_CROSSING
                                                       : KN_MARK_NEIGHBOUR;
       loaded_ = KN_Mbr_Union(loaded_, envelope);
-      return true;
+      return clipper.keep_near(feature, window);
     };
     return KN_Load_Graph(image, graph_, KN_Search_In(fetched), KN_GraphParts::all, admits);
   }

@@ -1,5 +1,6 @@
 // Cuts an area along a quadtree over its envelope. A tile whose piece is still too large keeps the
-// piece aside and is split, and its children cut that piece instead of the whole area.
+// piece aside and is split, and its children cut that piece instead of the whole area. So a huge
+// area is run only where its pieces are about to be small enough.
 
 #include "operations/subdivide.h"
 
@@ -8,9 +9,12 @@
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
 #include "host/progress.h"
+#include "host/shape_measures.h"
 #include "request/feature_cache.h"
+#include "request/polygon_clip.h"
 #include "runtime/channels.h"
 #include "runtime/log.h"
+#include "tiling/base/tile_boxes.h"
 #include "tiling/tile_run.h"
 #include "writers/subdivide.h"
 
@@ -47,13 +51,30 @@ int32_t top_level(const Cut& cut, const KN_Mbr& envelope) {
   return level;
 }
 
+// Whether a run would have to take away half of the segments in a tile to make the piece fit.
+bool is_surely_too_large(const Cut& cut, const KN_Feature& piece, const KN_Mbr& tile) {
+  int32_t inside = 0, all = 0;
+  KN_Check(KN_Shape_Count_Segments_In_Rectangle(piece.shape, tile, inside, all));
+  return inside / 2 > cut.most_segments;
+}
+
 void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecache& oversize,
                            KN_Tile& tile) {
   KN_Context& context = cut.context();
   const KN_OperationSlot slot(context, KN_ChannelCache_First_Free_Slot(context));
   KN_Progress_Reset_Counters(context);
-  const KN_Feature& piece =
-      tile.feature ? *knfeaturecache_Get_Feature(oversize, tile.feature) : area;
+  KN_Feature piece = tile.feature ? *knfeaturecache_Get_Feature(oversize, tile.feature) : area;
+  KN_FeatureClipper clipper;
+  if (!clipper.keep_near(piece, KN_Tile_Outer_Box(tile, cut.graph()))) return;
+
+  const bool is_last = tile.locked || !has_room(cut, tile.extent, 2);
+  const auto set_aside = [&](KN_Feature& large) {
+    tile.feature = large.id = oversize.features + 1;
+    knfeaturecache_Add_Feature(oversize, large, KN_CACHE_ALL_ROWS);
+    throw KN_STATUS_PIECE_TOO_LARGE;
+  };
+  if (!is_last && is_surely_too_large(cut, piece, tile.extent)) set_aside(piece);
+
   const auto image = KN_Input_Load_Single_Feature(context, piece, cut.output,
                                                   cut.option == KN_OPTION_GEOMETRY_ONLY);
   knfeaturecache_Release_Feature(oversize);
@@ -64,13 +85,8 @@ void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecach
                                          KN_Service_Subdivide_Status, cut.memory_cache);
   const auto writer = KN_New_Writer(*request, *image, frame.get());
   writer->memory_cache = cut.memory_cache;
-  const bool is_last = tile.locked || !has_room(cut, tile.extent, 2);
-  KN_Write_Areas_Subdivide_With_Tiles(
-      *writer, cut.output, is_last ? INT32_MAX : cut.most_segments, [&](KN_ResultWriter&) {
-        tile.feature = writer->feature.id = oversize.features + 1;
-        knfeaturecache_Add_Feature(oversize, writer->feature, KN_CACHE_ALL_ROWS);
-        throw KN_STATUS_PIECE_TOO_LARGE;
-      });
+  KN_Write_Areas_Subdivide_With_Tiles(*writer, cut.output, is_last ? INT32_MAX : cut.most_segments,
+                                      [&](KN_ResultWriter&) { set_aside(writer->feature); });
 }
 
 void cut_area(const Cut& cut, const KN_Feature* area) {

@@ -52,11 +52,11 @@ struct Loader {
   int32_t track = 0;
 
   std::optional<KN_Mbr> unmarked = {};     // what leaves it gets the crossing mark
-  std::optional<KN_ClipWindow> kept = {};  // what leaves it and its margin is clipped
+  std::optional<KN_ClipWindow> kept = {};  // what lies beyond it and its margin may be cut off
   std::optional<KN_Mbr> counted = {};      // segments without an end in it do not count
 
   int32_t loaded = 0;
-  KN_AreaClipper clipper = {};
+  KN_FeatureClipper clipper = {};
 
   bool holds(int64_t id) const {
     return KN_IdMap_Find_Key(image.kind(cls.kind).ids, cls.number, id);
@@ -72,19 +72,10 @@ void count(const Loader& loader, const KN_Feature& feature) {
   KN_Tile_Count_Segments(*loader.image.context, segments);
 }
 
-bool needs_clip(const KN_Feature& area, const KN_ClipWindow& window) {
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape);
-  const KN_Mbr kept = KN_Mbr_Widened(window.wanted, window.margin);
-  return !layout.has_ids && !KN_Mbr_Contains(kept, KN_Shape_Box(area.shape, layout));
-}
-
 // Answers whether there is room for more.
 bool load(Loader& loader, const KN_Feature& whole) {
   KN_Feature feature = whole;
-  if (loader.kept && needs_clip(whole, *loader.kept)) {
-    feature = loader.clipper.clip(whole, *loader.kept);
-    if (!segments_of(feature)) return true;
-  }
+  if (loader.kept && !loader.clipper.keep_near(feature, *loader.kept)) return true;
   if (loader.unmarked) feature.part = !KN_Mbr_Contains(*loader.unmarked, KN_Shape_Box(whole.shape));
   KN_ClassImage_Add_Feature(loader.image, loader.cls, feature, {.mode = KN_WRITE_IF_CHANGED});
   ++loader.loaded;
@@ -112,8 +103,9 @@ struct TileLoad {
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);
     overlay.unmarked = input.unmarked = KN_Tile_Inner_Box(tile, graph);
-    if (loader == KN_TileLoader::Areas && tile.locked && !tile.whole_extent)
-      overlay.kept = input.kept = KN_Tile_Outer_Box(tile, graph);
+    for (Loader* areas : {&overlay, &input})
+      if (areas->cls.kind == KN_FTYPE_AREA && !tile.whole_extent)
+        areas->kept = KN_Tile_Outer_Box(tile, graph);
     if (input.cls.kind == KN_FTYPE_LINE && overlay.cls.kind == KN_FTYPE_AREA)
       input.counted = tile.extent;
   }
@@ -126,11 +118,16 @@ void report_tile(const TileLoad& load) {
   report_fetched(load.input.track, "Overlay", load.overlay.loaded);
 }
 
-int64_t KN_Tile_Count_Region_Segments(const KN_TileInput& classes, const KN_Mbr& region,
+// What a tile of areas or points with areas would load.
+int64_t KN_Tile_Count_Region_Segments(const KN_TileInput& classes, const KN_Tile& tile,
                                       bool needs_overlay) {
-  const KN_SearchArea area = KN_Search_In(region);
+  const KN_SearchArea area = KN_Search_In(tile.extent);
+  const KN_ClipWindow kept = KN_Tile_Outer_Box(tile, *classes.input.graph);
+  KN_FeatureClipper clipper;
   int64_t segments = 0;
-  const auto add = [&](const KN_Feature& feature) { segments += segments_of(feature); };
+  const auto add = [&](KN_Feature feature) {
+    if (clipper.keep_near(feature, kept)) segments += segments_of(feature);
+  };
   if (KN_Read_Class(classes.overlay, area, add, KN_RETRIEVAL_TILE) || !needs_overlay)
     KN_Read_Class(classes.input, area, add, KN_RETRIEVAL_TILE);
   return segments;
@@ -142,7 +139,7 @@ bool makes_progress(const KN_TileInput& classes, const KN_Tile& tile, bool needs
   if (KN_TileTree_Check_Quarter_Progress(tile).ok()) return true;
   int64_t siblings = 0;
   for (const KN_Tile* sibling : std::span(tile.parent->children).subspan(1))
-    siblings += KN_Tile_Count_Region_Segments(classes, sibling->extent, needs_overlay);
+    siblings += KN_Tile_Count_Region_Segments(classes, *sibling, needs_overlay);
   return KN_TileTree_Check_Children_Progress(tile, siblings).ok();
 }
 
@@ -269,7 +266,7 @@ void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_O
   const KN_ProfileScope clock("tile input");
   TileLoad plan(classes, loader, type, tile, 0);
   const KN_SearchArea area = KN_Search_In(plan.area);
-  // Areas are loaded whole, so tiles inside a huge one stay as heavy, however small they are.
+  // Areas that lie in heaps are as many in every tile, however small it is.
   const bool tests_progress =
       loader == KN_TileLoader::Areas ||
       (plan.input.cls.kind == KN_FTYPE_POINT && plan.overlay.cls.kind == KN_FTYPE_AREA);
@@ -406,13 +403,13 @@ void KN_Tile_Fetch_Input_PRL(const KN_TileInput& classes, KN_TileLoader loader, 
 }
 
 void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tree,
-                                   const KN_Mbr& area, KN_ClassImage& image,
+                                   const KN_Mbr& answered, KN_ClassImage& image,
                                    KN_TileOutputStore& store) {
   if (!image.tile_status) throw KN_STATUS_NO_CURRENT_TILE;
   const KN_TileFeatureIndex& index = cached.index;
-  const KN_TileMembers& own = KN_TileFeatureIndex_Find_Tile(index, image.tile_status->id);
-  if (own.positions.empty()) return;
+  if (KN_TileFeatureIndex_Find_Tile(index, image.tile_status->id).positions.empty()) return;
 
+  const KN_Mbr area = KN_Mbr_Widened(answered, index.margin);
   Loader loader{image, {}, image};
   for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, area)) {
     for (const int32_t position : KN_TileFeatureIndex_Find_Tile(index, tile->id).positions) {
@@ -424,7 +421,7 @@ void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tr
       const KN_Feature* feature =
           KN_TileFeatureCache_Get_Feature(cached.cache, loader.cls, member.id);
       if (!feature) continue;
-      if (!KN_TileFeatureIndex_Is_Member(index, own, member))
+      if (!KN_Mbr_Contains(answered, member.envelope))
         KN_TileOutputStore_Add_Feature(store, member.class_number, member.id);
       const bool has_room = load(loader, *feature);
       KN_TileFeatureCache_Release_Feature(cached.cache);

@@ -47,16 +47,18 @@ enum class KN_TileLoader {
   // Those that meet it when its inner sides are moved out by ten tolerances.
   Widened,
 
-  // For areas with areas. A locked tile, which cannot be split, gets them clipped to its outer box;
-  // those with point identifiers stay whole.
+  // Those that meet it, of areas with areas.
   Areas,
 };
 
 // Loads the overlay class, then the input class, which an intersection or clip leaves out when no
-// overlay feature came. A feature that leaves the tile's inner box gets the crossing mark
-// (KN_IdEntry::part). Of lines against areas only the segments with an end in the tile count. The
-// tile gets the count. Areas or points against areas are counted to the end also when the tile is
-// full, and the split that made it is tested for progress (tile_tree.h).
+// overlay feature came. Areas without point identifiers are clipped to the outer box of their tile,
+// unless it is the only one: else a huge area would make every tile as heavy as the whole.
+//
+// A feature that leaves the tile's inner box gets the crossing mark (KN_IdEntry::part). Of lines
+// against areas only the segments with an end in the tile count. The tile gets the count. Areas or
+// points against areas are counted to the end also when the tile is full, and the split that made
+// it is tested for progress (tile_tree.h).
 void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
                          KN_Tile& tile);
 
@@ -105,8 +107,9 @@ void KN_Tiling_Fetch_Graph_Features(KN_CachedInput& cached, const KN_Mbr& extent
 void KN_Tile_Fetch_Input_PRL(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
                              KN_TileStatus& tile, KN_CachedInput& cached, int32_t track);
 
-// Loads the members of all tiles, as far as they meet an area, unless the image's own chunk has
-// none. Those that are no members of it are noted in the store as seen, by class.
+// Loads what a chunk needs to answer for all features that lie in an area: these and the members of
+// all tiles that come as near to it as the index's margin. The latter are noted in the store as
+// seen, by class. Nothing when the image's own chunk has no members.
 void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tree,
-                                   const KN_Mbr& area, KN_ClassImage& image,
+                                   const KN_Mbr& answered, KN_ClassImage& image,
                                    KN_TileOutputStore& store);

@@ -1,10 +1,12 @@
 #include "tiling/tile_run.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "host/progress.h"
 #include "ovproc/base/class_list.h"
 #include "request/runs.h"
+#include "tiling/base/tile_boxes.h"
 
 namespace {
 
@@ -48,6 +50,29 @@ bool gives_nothing(const KN_TileRun& run, bool no_input, bool no_overlay) {
   }
 }
 
+// ---- The frame
+
+// The borders between a tile's neighbours, as far as they lie in a wider rectangle: areas without
+// width that start at its corners.
+std::vector<KN_Mbr> borders_around(const KN_Mbr& tile, const KN_Mbr& wide) {
+  std::vector<KN_Mbr> borders;
+  for (const double x : {tile.xmin, tile.xmax})
+    borders.insert(borders.end(), {{x, wide.ymin, x, tile.ymin}, {x, tile.ymax, x, wide.ymax}});
+  for (const double y : {tile.ymin, tile.ymax})
+    borders.insert(borders.end(), {{wide.xmin, y, tile.xmin, y}, {tile.xmax, y, wide.xmax, y}});
+  std::erase_if(borders,
+                [](const KN_Mbr& one) { return one.xmin == one.xmax && one.ymin == one.ymax; });
+  return borders;
+}
+
+void add_area(KN_ClassImage& image, const KN_Mbr& area, int64_t id) {
+  const KN_SearchArea rectangle = KN_Search_In(area);
+  KN_Feature feature;
+  feature.id = id;
+  feature.shape = rectangle.get();
+  KN_ClassImage_Add_Feature(image, kFrameClass, feature);
+}
+
 // ---- The run
 
 void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& overlay,
@@ -84,7 +109,11 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   const bool takes_all =
       run.small_runs_take_all && tile.whole_extent && tile.segments < kSmallRunSegments;
   const KN_Mbr rectangle = takes_all ? graph.params.extent : tile.extent;
-  const Image frame = KN_Tile_Frame_Image(context, graph, rectangle);
+  const KN_Mbr framed = run.frames_neighbours
+                            ? KN_ClassImage_Expand_Tile_Mbr(*input, rectangle, tile.level,
+                                                            tile.column, tile.row, kTileReach)
+                            : rectangle;
+  const Image frame = KN_Tile_Frame_Image(context, graph, rectangle, framed);
   for (KN_ClassImage* image : {input.get(), overlay.get()}) {
     KN_ClassImage_Finish_Tables(*image);
     KN_Progress_Steps_Completed(context, 1);
@@ -94,26 +123,28 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   return rectangle;
 }
 
-const char* action_name(KN_TileLoader loader) {
-  return loader == KN_TileLoader::Areas     ? "Area Input"
-         : loader == KN_TileLoader::Widened ? "Point Input"
-                                            : "Input";
+const char* action_name(const KN_TileRun& run) {
+  return run.loader == KN_TileLoader::Areas       ? "Area Input"
+         : run.input.name.type >= KN_CLASS_POINTS ? "Point Input"
+                                                  : "Input";
 }
 
 }  // namespace
 
 KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
-                                               const KN_Mbr& frame) {
+                                               const KN_Mbr& frame, const KN_Mbr& seen) {
   Image image = KN_New_Image(context);
   image->headers_extent = true;
   KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_AREA);
-  const KN_SearchArea rectangle = KN_Search_In(frame);
-  KN_Feature feature;
-  feature.id = 1;
-  feature.shape = rectangle.get();
-  KN_ClassImage_Add_Feature(*image, kFrameClass, feature);
+  int64_t id = 0;
+  add_area(*image, frame, ++id);
+  for (const KN_Mbr& border : borders_around(frame, seen)) add_area(*image, border, ++id);
   KN_ClassImage_Finish_Tables(*image);
   return image;
+}
+KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
+                                               const KN_Mbr& frame) {
+  return KN_Tile_Frame_Image(context, graph, frame, frame);
 }
 
 KN_BlockPtr<KN_OverlayRequest> KN_Tile_Run_Setup(KN_Setup setup, KN_ClassImage& image,
@@ -141,7 +172,7 @@ KN_TileSteps KN_Tile_Run_Steps(const KN_TileRun& run, KN_Class* tile_class) {
 KN_TrackSteps KN_Tile_Run_Steps_PRL(const KN_TileRun& run, KN_CachedInput& cached) {
   const auto run_tile = [&run, &cached](KN_Context& context, int32_t track, KN_TileStatus& tile) {
     process(run, context, tile, track, [&](const KN_TileInput& classes) {
-      KN_Track_Log_Tile_Action(track, action_name(run.loader), tile.id);
+      KN_Track_Log_Tile_Action(track, action_name(run), tile.id);
       KN_Tile_Fetch_Input_PRL(classes, run.loader, run.options.type, tile, cached, track);
     });
   };

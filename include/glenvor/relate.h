@@ -99,10 +99,12 @@ KN_API KN_Status KN_Graph_Point_Relate_Point(KN_Class* cls, int64_t** selection,
 // ---- Chunk by chunk, for graphs that are too large for one run
 //
 // The graph's extent is cut into 4^(start_level - 1) chunks, and a chunk that does not fit into
-// memory into four more, down to `bottom_level`. Levels below 1 count as 1. The tuples are those of
-// the whole form unless gaps are close to the tolerance; nothing is sent before the last chunk is
-// done. `tiles`, which may be null, gets the rectangle in which each chunk has looked for features,
-// and is not related. The tile tree writes to `log`, unless that is null.
+// memory into four more, down to `bottom_level`. Levels below 1 count as 1. Low levels are the fast
+// ones, for a chunk costs time even where it is empty, and features between chunks are read in
+// each. The tuples are those of the whole form unless gaps are close to the tolerance; nothing is
+// sent before the last chunk is done. `tiles`, which may be null, gets the rectangle in which each
+// chunk has looked for features, and is not related. The tile tree writes to `log`, unless that is
+// null.
 
 KN_API KN_Status KN_Graph_Area_Relate_Area_Chunked(KN_Class* cls, int64_t** selection,
                                                    KN_OPTION relation, KN_Class* tiles,

@@ -9,6 +9,9 @@ constexpr double kMinZGridTolerance = 1.5;
 constexpr double kToleranceOfExtent = 0.2;        // a larger share of the extent is refused
 constexpr double kMaxToleranceFactor = 100000.0;  // of the smallest tolerance
 
+// In tolerances: features that lie farther apart hardly ever change each other's place.
+constexpr double kInfluence = 10;
+
 // Derives the grid tolerances from the run's external ones; 0, 198, 243 or 244.
 int32_t ov_tol_setup(OvWorkArea& work);
 

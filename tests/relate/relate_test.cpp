@@ -270,6 +270,17 @@ TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
 }
 
 // Splitting does not shrink an area that covers everything: its parent is run again, locked.
+// A chunk clips areas to the surroundings of its points. Of this one that leaves a corner within
+// the tolerance.
+TEST(RelateChunks, AnAreaDoesNotDropOutBecauseItIsClipped) {
+  const Shape area{Geometry::polygon,
+                   {ring(10.9996, 10.9996, 90, 90), ring(92, 5, 95, 8), ring(5, 92, 8, 95)}};
+  Session session({{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_AREAS, {area}}}},
+                  DropOuts::wanted);
+  EXPECT_EQ(session.relate(PA, 32, {.start_level = 3}), Tuples{});
+  EXPECT_EQ(session.drop_outs(), Tuples{});
+}
+
 TEST(RelateChunks, TakesBackASplitThatWasInVain) {
   Session session({{{KN_CLASS_AREAS, std::vector(4, box(1, 1, 99, 99))}}});
   session.inside().memory.allocation_limit = 5.05;

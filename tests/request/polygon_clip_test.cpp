@@ -23,7 +23,7 @@ Clipped clip(const Shape& shape, std::vector<int32_t> parentage = {0}) {
   KN_Feature area;
   area.shape = words.data();
   area.parentage = parentage.data();
-  KN_AreaClipper clipper;
+  KN_FeatureClipper clipper;
   const KN_Feature clipped = clipper.clip(area, {kTen});
   const int32_t* block = clipped.parentage;
   return {memory_host::read_shape(clipped.shape), {block, block ? block + 1 + 3 * *block : block}};
@@ -60,6 +60,7 @@ TEST(PolygonClip, KeepsWhatIsInsideAndWalksRoundTheRest) {
       {{{8, 2}, {-4, -4}, {2, 8}, {8, 2}}, " (0 0, 0 4, 2 8, 8 2, 4 0)"},
       {{{-5, -9}, {-5, 20}, {40, 11}, {-5, -9}}, " (0 0, 0 10, 10 10, 10 0)"},
       {{{-5, -9}, {40, 11}, {40, -9}, {-5, -9}}, ""},
+      {{{-5, 3}, {20, 3}, {-5, 3}}, " (0 3, 10 3)"},  // without width
   };
   for (const auto& [ring, expected] : cases)
     EXPECT_EQ(draw({memory_host::write_shape(clip({Geometry::polygon, {ring}}).shape), {}}),
@@ -99,6 +100,36 @@ TEST(PolygonClip, CarriesValuesAndParentage) {
 
   EXPECT_EQ(thrown([&] { clip({Geometry::polygon, {whole}, false, false, true}); }).code, 366);
   EXPECT_EQ(thrown([&] { clip({Geometry::polyline, {whole}}); }).code, 71);
+}
+
+// What a run has to know of a feature when it keeps only the square from 2 to 8.
+std::string near(const Shape& shape, std::vector<int32_t> parentage = {0}) {
+  std::vector<int32_t> words = memory_host::write_shape(shape);
+  KN_Feature feature;
+  feature.shape = words.data();
+  feature.parentage = parentage.data();
+  KN_FeatureClipper clipper;
+  if (!clipper.keep_near(feature, {{2, 2, 8, 8}, 2})) return "nothing";
+  if (feature.shape == words.data()) return "all";
+  std::string drawing =
+      draw({memory_host::write_shape(memory_host::read_shape(feature.shape)), {}});
+  for (int32_t i = 0; feature.parentage && i < 3 * feature.parentage[0]; ++i)
+    drawing += ' ' + std::to_string(feature.parentage[1 + i]);
+  return drawing;
+}
+
+TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
+  using enum Geometry;
+  const Part out_and_back = {{5, 5}, {9, 5}, {20, 5}, {30, 5}, {30, 9}, {11, 9}, {5, 9}};
+  EXPECT_EQ(near({polyline, {out_and_back, {{20, 1}, {20, 9}}}}, {2, 1, 3, 70, 4, 3, 71}),
+            " (11 9, 5 9) (5 5, 9 5, 20 5) 1 2 70 4 1 71");
+  EXPECT_EQ(near({polyline, {{{20, 1}, {20, 9}}}}), "nothing");
+  EXPECT_EQ(near({polyline, {{{1, 1}, {9, 9}}}}), "all");
+  EXPECT_EQ(near({polygon, {box(5, 5, 30, 9)}}), " (5 5, 5 9, 10 9, 10 5)");
+  EXPECT_EQ(near({polygon, {box(11, 5, 30, 9)}}), "nothing");
+  EXPECT_EQ(near({polygon, {box(5, 5, 30, 9)}, false, false, true}), "all");
+  EXPECT_EQ(near({polygon, {{{5, 5}, {5, 9}, {30, 9}}}}), "all");  // a run refuses it
+  EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}}), "all");
 }
 
 }  // namespace

@@ -140,14 +140,13 @@ TEST_F(TileInputTest, TheGuardStopsAllButLockedTiles) {
   }
 }
 
-TEST_F(TileInputTest, ALockedTileClipsAreasWithoutPointIdentifiers) {
+TEST_F(TileInputTest, ATileClipsAreasWithoutPointIdentifiers) {
   Class& numbered = host.add_class("numbered", 1);
   const Part beside = {{40, 90}, {90, 90}, {90, 40}, {80, 40}, {80, 80}, {40, 80}, {40, 90}};
   add(areas, "", Geometry::polygon, {box(10, 10, 90, 20)});
   add(areas, "", Geometry::polygon, {beside});
   numbered.add({Geometry::polygon, {box(10, 10, 90, 20)}, false, false, true});
   start();
-  quarter(1).locked = true;
   for (const bool on_track : {false, true}) {
     EXPECT_EQ(load(on_track, areas, numbered, quarter(1), KN_TileLoader::Areas), "1* | 1* (8)");
     EXPECT_EQ(images[0]->extent.xmax, 51);

@@ -140,12 +140,7 @@ TEST_F(TileRunThreads, TilesAddUpToTheWholeWhenMemoryIsScarce) {
 }
 
 TEST_F(TileRunTest, ASplitInVainLocksTheFamilyOnce) {
-  Part ring = {{5, 5}, {5, 95}};
-  for (int i = 0; i < 98; ++i) ring.push_back({95 - 40.0 * (97 - i) / 97, 95});
-  ring.push_back({95, 5});
-  for (int i = 0; i < 899; ++i) ring.push_back({45 - i * 0.04, 5});
-  ring.push_back(ring[0]);
-  add(areas, "", Geometry::polygon, {ring});
+  for (int i = 0; i < 60; ++i) add(areas, "", Geometry::polygon, {box(5, 5, 95, 95)});
   add(overlay, "", Geometry::polygon, {box(60, 60, 70, 70)});
   open_graph();
   inside().memory.allocation_limit = kRoomFor208Segments;

@@ -20,12 +20,15 @@ auto key_at(const KN_TileFeatureIndex& index) {
   return [&index](int32_t position) { return key_of(index.features[position]); };
 }
 
-// Most hosts give each class in order, which leaves two runs to be merged.
-void sort_by_key(std::vector<KN_IndexedFeature>& features) {
+// Most hosts give each class in order. That leaves two runs, of which the second may be the lower.
+void sort_by_key(std::deque<KN_IndexedFeature>& features) {
   const auto second = std::ranges::is_sorted_until(features, {}, key_of);
   if (!std::ranges::is_sorted(second, features.end(), {}, key_of))
     std::ranges::stable_sort(second, features.end(), {}, key_of);
-  std::ranges::inplace_merge(features, second, {}, key_of);
+  if (second != features.end() && key_of(features.back()) < key_of(features.front()))
+    std::rotate(features.begin(), second, features.end());
+  else
+    std::ranges::inplace_merge(features, second, {}, key_of);
 }
 
 KN_Mbr reach_of(const KN_TileFeatureIndex& index, int32_t position) {
@@ -110,11 +113,6 @@ std::span<const int32_t> KN_TileFeatureIndex_Members_Of_Class(const KN_TileFeatu
   return std::ranges::equal_range(members.positions, class_number, {}, [&](int32_t position) {
     return index.features[position].class_number;
   });
-}
-
-bool KN_TileFeatureIndex_Is_Member(const KN_TileFeatureIndex& index, const KN_TileMembers& members,
-                                   const KN_IndexedFeature& feature) {
-  return std::ranges::binary_search(members.positions, key_of(feature), {}, key_at(index));
 }
 
 KN_Mbr KN_TileFeatureIndex_Print_Tile_Ratio(const KN_TileFeatureIndex& index,

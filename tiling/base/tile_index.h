@@ -37,8 +37,8 @@ struct KN_TileFeatureIndex {
   // Set before tiles are assigned: envelopes count as so much wider on all sides.
   double margin = 0;
 
-  std::vector<KN_IndexedFeature> features;
-  std::deque<KN_TileMembers> tiles;  // of tile n at n - 1; they never move
+  std::deque<KN_IndexedFeature> features;  // may be very many, so they are never moved together
+  std::deque<KN_TileMembers> tiles;        // of tile n at n - 1; they never move
 };
 
 // Throws as KN_Shape_Read_Layout does.
@@ -68,9 +68,6 @@ const KN_TileMembers& KN_TileFeatureIndex_Find_Tile(const KN_TileFeatureIndex& i
 std::span<const int32_t> KN_TileFeatureIndex_Members_Of_Class(const KN_TileFeatureIndex& index,
                                                               const KN_TileMembers& members,
                                                               int32_t class_number);
-
-bool KN_TileFeatureIndex_Is_Member(const KN_TileFeatureIndex& index, const KN_TileMembers& members,
-                                   const KN_IndexedFeature& feature);
 
 // The extent of a tile's members; empty without any. The log gets its ratio to the tile's area.
 KN_Mbr KN_TileFeatureIndex_Print_Tile_Ratio(const KN_TileFeatureIndex& index,

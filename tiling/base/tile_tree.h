@@ -79,8 +79,9 @@ struct KN_TileTree {
   const KN_Tile& tile(int32_t id) const { return tiles[id - 1]; }
 };
 
-// Makes the tiles of the start level. KN_STATUS 169 for a start level above 16; in the first form
-// also for one beyond the bottom level.
+// Makes the tiles of the start level; on a deep one they are millions, so the host is asked now and
+// then whether to go on. KN_STATUS 169 for a start level above 16; in the first form also for one
+// beyond the bottom level.
 void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent);
 void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent);
 
