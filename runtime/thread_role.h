@@ -10,7 +10,7 @@ struct KN_Context;
 struct KN_ThreadRole {
   bool on_track = false;
   const KN_Context* operation = nullptr;  // null inside a callback: that is the host's code
-  unsigned refusals = 0;  // failures that the host has answered to it, or to tracks that it ran
+  unsigned refusals = 0;  // failures of the host's callbacks, also on tracks that it ran
 };
 
 inline constinit thread_local KN_ThreadRole KN_ThisThread;

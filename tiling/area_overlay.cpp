@@ -4,7 +4,9 @@
 // covers. The holes in the union of all that ground are the gaps.
 
 #include <algorithm>
+#include <deque>
 #include <optional>
+#include <span>
 
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
@@ -14,6 +16,7 @@
 #include "operations/subdivide.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
+#include "tiling/base/parallel_features.h"
 #include "tiling/batched_overlay.h"
 #include "tiling/dispatch.h"
 #include "tiling/input_statistics.h"
@@ -124,8 +127,7 @@ KN_FeatureSink sink_of(const Overlay& job, knfeaturecache* queue) {
                                            : KN_Sink_Add(job.output);
 }
 
-KN_FeatureSink tile_sink(const Overlay& job, knfeaturecache* queue) {
-  const KN_FeatureSink add = sink_of(job, queue);
+KN_FeatureSink tile_sink(const Overlay& job, const KN_FeatureSink& add, knfeaturecache* queue) {
   if (!job.options.planar() || !job.options.multi_part()) return add;
   KN_Subdivider subdivide = KN_Areas_Subdivide_For_Size_DoArea;
   if (queue) {
@@ -138,12 +140,16 @@ KN_FeatureSink tile_sink(const Overlay& job, knfeaturecache* queue) {
   };
 }
 
+// The results of track n go to sink n - 1, those of a sequential run to the only one.
 KN_TileRun describe_tiles(const Overlay& job, KN_ClassImage& seams, KN_ClassImage* ground,
-                          knfeaturecache* queue) {
+                          std::span<const KN_FeatureSink> sinks, knfeaturecache* queue) {
   const bool planar = job.options.planar();
-  const KN_TiledAreas areas{job.output, job.output_number(), job.options.type,
-                            job.walk(), queue != nullptr,    tile_sink(job, queue)};
-  const auto write = [areas](KN_ResultWriter& writer, int32_t) {
+  std::vector<KN_TiledAreas> by_track;
+  for (const KN_FeatureSink& add : sinks)
+    by_track.push_back({job.output, job.output_number(), job.options.type, job.walk(),
+                        queue != nullptr, tile_sink(job, add, queue)});
+  const auto write = [by_track = std::move(by_track)](KN_ResultWriter& writer, int32_t track) {
+    const KN_TiledAreas& areas = by_track[std::max(track - 1, 0)];
     if (areas.walk.planar && areas.walk.multi_part) KN_Request_Index_Polygon_Refs(*writer.request);
     KN_Write_Areas_Overlay_Tiled(writer, areas);
   };
@@ -181,7 +187,8 @@ void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& cal
   KN_TileTree_Create_Top_Tiles(tree, extent);
   {
     const KN_OperationMemory memory(job.context());
-    const KN_TileRun run = describe_tiles(job, *seams.image, ground.get(), nullptr);
+    const KN_FeatureSink add = KN_Sink_Add(job.output);
+    const KN_TileRun run = describe_tiles(job, *seams.image, ground.get(), {&add, 1}, nullptr);
     KN_Tiles_Run(tree, KN_TileRules::Areas_Overlay, KN_Tile_Run_Steps(run, call.tile_class));
   }
   if (KN_Seams_Finish(*seams.image)) KN_Seams_Dissolve(describe_seams(job, *seams.image, nullptr));
@@ -251,9 +258,17 @@ bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
   KN_Tiling_Initial_Areas(tree, cached.index, job.options.type, tiling_factor(overlap));
   {
     const KN_OperationMemory memory(context);
-    const KN_TileRun run = describe_tiles(job, *seams.image, ground.get(), &queue);
-    KN_Tiles_Run_PRL(tracks, tree, KN_TileRules::Area_And_Line_Tracks,
-                     KN_Tile_Run_Steps_PRL(run, cached));
+    std::deque<KN_TrackOutput> outputs;
+    std::vector<KN_FeatureSink> sinks(tracks, KN_Sink_Add(job.output));
+    for (KN_FeatureSink& sink : sinks) {
+      KN_TrackOutput& output = outputs.emplace_back(job.output, &queue);
+      if (job.options.multi_part())
+        sink = [&output](KN_ResultWriter& writer) { output.take(writer); };
+    }
+    const KN_TileRun run = describe_tiles(job, *seams.image, ground.get(), sinks, &queue);
+    KN_TrackSteps steps = KN_Tile_Run_Steps_PRL(run, cached);
+    steps.at_end = [&](int32_t track) { outputs[track - 1].hand_over(); };
+    KN_Tiles_Run_PRL(tracks, tree, KN_TileRules::Area_And_Line_Tracks, steps);
   }
   if (KN_Seams_Finish(*seams.image, 1, &tree))
     KN_Seams_Dissolve_PRL(describe_seams(job, *seams.image, &queue), kSeamTracks);

@@ -9,7 +9,7 @@
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
 #include "host/graph.h"
-#include "runtime/engine_state.h"
+#include "host/progress.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"
@@ -51,7 +51,6 @@ struct Driver {
   KN_TiledOperation tree;
   KN_TileRules rules;
   int32_t least_start = 1, least_bottom = 1;
-  KN_TileLoader loader = KN_TileLoader::Widened;
   bool union_needs_input = true;
   bool small_runs_take_all = false;
   KN_ZRule z_rule = KN_ZRule::ignores;
@@ -78,7 +77,6 @@ constexpr Driver kLinesWithAreas = {
     .outputs = {KN_FTYPE_LINE},
     .tree = KN_TiledOperation::Lines_Overlay_Areas,
     .rules = KN_TileRules::Lines_Overlay_Areas,
-    .loader = KN_TileLoader::Plain,
     .z_rule = KN_ZRule::resets_all,
     .planar = {KN_Setup::Lines_Overlay_Areas_Planar_Tiled, KN_Refs::Overlay},
     .non_planar = {KN_Setup::Lines_Overlay_Areas_NonPlanar_Tiled, KN_Refs::Overlay},
@@ -264,8 +262,9 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
   return {.input = call.input,
           .overlay = call.overlay,
           .options = call.options,
-          .loader = driver.loader,
+          .loader = KN_TileLoader::Widened,
           .union_needs_input = driver.union_needs_input,
+          .frames_neighbours = driver.input == KN_FTYPE_LINE && driver.with_areas(),
           .small_runs_take_all = driver.small_runs_take_all,
           .setup = call.planarity().setup,
           .adjust = adjust,
@@ -298,9 +297,9 @@ void dissolve_seams(const Call& call, KN_ClassImage& seam, std::size_t output) {
 // The host sees the steps of both dissolves as one series.
 void dissolve_both_seams(const Call& call, KN_ClassImage& seam) {
   constexpr int32_t kDissolveSteps = 2;
-  KN_EngineState_Get().step_total_offset = kDissolveSteps;
+  KN_Progress_Place_Steps(call.context, 0, kDissolveSteps);
   dissolve_seams(call, seam, call.driver.output_of(KN_FTYPE_LINE));
-  KN_EngineState_Get().step_offset = kDissolveSteps;
+  KN_Progress_Place_Steps(call.context, kDissolveSteps, kDissolveSteps);
   dissolve_seams(call, seam, call.driver.output_of(KN_FTYPE_POINT));
 }
 
@@ -329,12 +328,14 @@ class QueuedLines {
   explicit QueuedLines(const Call& call) : call_(call), queue_(*call.outputs[0], kOutputSlot) {}
 
   KN_FeatureSink new_sink() {
+    KN_TrackOutput& output = of_tracks_.emplace_back(queue_.cls, &queue_);
     if (!call_.options.multi_part()) return KN_Sink_Add(queue_.cls);
-    return [add = KN_Sink_Add_PRL(queue_.cls, &queue_)](KN_ResultWriter& writer) {
+    return [&output](KN_ResultWriter& writer) {
       KN_ResultWriter_Poll(writer);
-      add(writer);
+      output.take(writer);
     };
   }
+  void end_track(int32_t track) { of_tracks_[track - 1].hand_over(); }
   void dissolve(KN_ClassImage& seam, int32_t tracks) {
     KN_DissolveLineTileBoundaries_PRL(seam, queue_.cls, call_.options, queue_, tracks);
   }
@@ -343,6 +344,7 @@ class QueuedLines {
  private:
   const Call& call_;
   knfeaturecache queue_;
+  std::deque<KN_TrackOutput> of_tracks_;
 };
 
 // Where all points do. Keeping a point takes longer than tracks can afford to wait for each other,
@@ -356,6 +358,7 @@ class DelayedPoints {
     KN_ChannelCache& channels = channels_.emplace_back();
     return KN_Sink_Keep_Points(output_, of_tracks_.emplace_back(*output_.graph, channels));
   }
+  void end_track(int32_t) {}
   void dissolve(KN_ClassImage& seam, int32_t tracks) {
     KN_DissolvePointTileBoundaries_PRL(seam, output_, call_.options, of_seams_, tracks);
   }
@@ -395,8 +398,7 @@ void run_on_tracks(const Driver& driver, int32_t tracks, const KN_TiledCall& giv
   const KN_OperationSlot seam_slot(call.context, kSeamSlot);
 
   KN_CachedInput cached(call.graph, kInputSlot);
-  if (driver.loader == KN_TileLoader::Widened)
-    cached.index.margin = kTileReach * call.graph.params.xy_tolerance;
+  cached.index.margin = kTileReach * call.graph.params.xy_tolerance;
   KN_Tiling_Fetch_Upfront_Input(cached, call.input, call.overlay, call.extent);
   call.context.memory.parallel_tiling = 1;
 
@@ -410,7 +412,9 @@ void run_on_tracks(const Driver& driver, int32_t tracks, const KN_TiledCall& giv
   std::vector<KN_FeatureSink> sinks(tracks);
   for (KN_FeatureSink& sink : sinks) sink = output.new_sink();
   const KN_TileRun run = describe_run(call, *seams.image, std::move(sinks));
-  KN_Tiles_Run_PRL(tracks, tree, driver.rules, timed(driver, KN_Tile_Run_Steps_PRL(run, cached)));
+  KN_TrackSteps steps = timed(driver, KN_Tile_Run_Steps_PRL(run, cached));
+  steps.at_end = [&](int32_t track) { output.end_track(track); };
+  KN_Tiles_Run_PRL(tracks, tree, driver.rules, steps);
   if (KN_Seams_Finish(*seams.image, 1, &tree)) output.dissolve(*seams.image, tracks);
   output.drain();
   KN_TileTree_Print_Summary(tree);
@@ -424,20 +428,19 @@ bool suits_batches(const KN_OverlayOptions& given) {
 }
 
 // Whether the batches have done the work; they take the two input classes from the host then. Tiles
-// start afresh after their failure, unless it is final or the host has been offered a feature.
-bool done_in_batches(const KN_TiledCall& call, const KN_BatchedResult& result, bool is_final) {
+// start afresh after their failure, unless the host has refused something or been offered a
+// feature.
+template <class Batches>
+bool done_in_batches(const KN_TiledCall& call, Batches&& run) {
+  const KN_RefusalWatch watch;
+  const KN_BatchedResult result = run();
   if (!result.status.ok()) {
-    if (is_final || result.reached_host) throw result.status;
+    if (watch.host_refused() || result.reached_host) throw result.status;
     return false;
   }
   KN_Class_Close(call.input);
   KN_Class_Close(call.overlay);
   return true;
-}
-
-bool is_of_host(const KN_BatchedResult& result, KN_STATUS drain_refused) {
-  constexpr int32_t kHostKind = 1;
-  return result.status.kind == kHostKind || result.status.code == drain_refused;
 }
 
 void require_classes(const KN_TiledCall& call) {
@@ -459,15 +462,14 @@ KN_Status in_sequence(const Driver& driver, const KN_TiledCall& call,
 KN_Status lines_in_sequence(const KN_TiledCall& call) {
   return drive(call, [&] {
     require_classes(call);
-    if (suits_batches(call.options)) {
-      const bool clips = call.options.type == KN_OPTION_CLIP;
-      const KN_BatchedResult result =
-          (clips ? KN_Lines_Clip_With_Areas_Batched : KN_Lines_Overlay_With_Areas_Batched_SEQ)(
-              call.extent, *call.input, *call.overlay, *call.output, call.options.parts);
-      const KN_STATUS refused = clips ? KN_STATUS_LINE_CLIP_DRAIN : KN_STATUS_LINE_BATCH_DRAIN;
-      if (done_in_batches(call, result, is_of_host(result, refused))) return;
-    }
-    run_in_sequence(kLinesWithAreas, call);
+    const auto batches = call.options.type == KN_OPTION_CLIP
+                             ? KN_Lines_Clip_With_Areas_Batched
+                             : KN_Lines_Overlay_With_Areas_Batched_SEQ;
+    const bool done =
+        suits_batches(call.options) && done_in_batches(call, [&] {
+          return batches(call.extent, *call.input, *call.overlay, *call.output, call.options.parts);
+        });
+    if (!done) run_in_sequence(kLinesWithAreas, call);
   });
 }
 
@@ -483,12 +485,12 @@ KN_Status lines_on_tracks(int32_t tracks, const KN_TiledCall& given, KN_OverlapS
     const KN_BusyContext busy(context);
     context.output.queue_parallel_adds = queued;
 
-    if (suits_batches(call.options)) {
-      const KN_BatchedResult result = KN_Lines_Overlay_With_Areas_Batched_PRL(
-          tracks, call.extent, *call.input, *call.overlay, *call.output, call.options.type,
-          call.options.parts);
-      if (done_in_batches(call, result, false)) return;
-    }
+    const bool done = suits_batches(call.options) && done_in_batches(call, [&] {
+                        return KN_Lines_Overlay_With_Areas_Batched_PRL(
+                            tracks, call.extent, *call.input, *call.overlay, *call.output,
+                            call.options.type, call.options.parts);
+                      });
+    if (done) return;
     run_on_tracks<QueuedLines>(kLinesWithAreasOnTracks, tracks, call);
     KN_ProfileClock_End_Report();
   });
@@ -505,10 +507,12 @@ KN_Status points_on_tracks(int32_t tracks, const KN_TiledCall& given, KN_Overlap
     KN_TiledCall call = given;
     if (call.options.type == KN_OPTION_INTERSECTION || call.options.type == KN_OPTION_CLIP) {
       call.options.planarity = KN_OPTION_NON_PLANAR;
-      const KN_BatchedResult result = KN_Points_Overlay_With_Areas_Batched_PRL(
-          tracks, call.extent, *call.input, *call.overlay, *call.output, call.options.type,
-          call.options.parts);
-      if (done_in_batches(call, result, is_of_host(result, KN_STATUS_POINT_TRACK_DRAIN))) return;
+      const bool done = done_in_batches(call, [&] {
+        return KN_Points_Overlay_With_Areas_Batched_PRL(tracks, call.extent, *call.input,
+                                                        *call.overlay, *call.output,
+                                                        call.options.type, call.options.parts);
+      });
+      if (done) return;
     }
     run_on_tracks<DelayedPoints>(kPointsWithAreasOnTracks, tracks, call);
   });

@@ -124,6 +124,24 @@ bool splits(Verdict verdict) {
          verdict == Verdict::split_marked;
 }
 
+// A track writes the failures of its tiles to its own log. One that ends the operation comes to the
+// engine log with that.
+template <class Run>
+KN_Status attempt(int32_t track, Run&& run) {
+  const KN_Status status = KN_Guarded([&] {
+    run();
+    return KN_OK;
+  });
+  if (!status.ok() && KN_Log_Enabled()) {
+    constexpr char kLine[] = "Status %d/%d\n";
+    if (track)
+      KN_Log_Print(KN_Log_Stream(track), kLine, status.kind, status.code);
+    else
+      KN_Log_Print_Both(kLine, status.kind, status.code);
+  }
+  return status;
+}
+
 // Throws the status that ends the loop.
 Verdict judge(KN_TileRules rules, const KN_TileTree& tree, KN_Tile& tile, KN_Status status) {
   if (status.ok()) return Verdict::done;
@@ -157,7 +175,7 @@ class Poll {
  public:
   void ask_when_due(const KN_Graph& graph) {
     const int64_t now = clock_milliseconds();
-    if (now - last_ <= kPollInterval) return;
+    if (now - last_ <= KN_PollInterval) return;
     last_ = now;
     KN_Check(KN_Interrupt_Ask(*graph.context, &graph));
   }
@@ -240,7 +258,7 @@ void run_track(int32_t track, KN_TileTree& tree, KN_TileRules rules, const KN_Tr
   KN_TileStatus copy;
   while (KN_Tile* tile = pop_tile(tree, track, copy)) {
     poll.ask_when_due(tree.graph);
-    const KN_Status status = KN_Run_Operation([&] {
+    const KN_Status status = attempt(track, [&] {
       print_tile(track, copy);
       const KN_TrackContext context(*tree.graph.context);
       steps.run(*context, track, copy);
@@ -252,6 +270,7 @@ void run_track(int32_t track, KN_TileTree& tree, KN_TileRules rules, const KN_Tr
     const Verdict verdict = judge(rules, tree, *tile, status);
     if (verdict != Verdict::done) divide_tile(verdict, tree, *tile, track, steps);
   }
+  if (steps.at_end) steps.at_end(track);
 }
 
 }  // namespace
@@ -263,7 +282,7 @@ void KN_Tiles_Run(KN_TileTree& tree, KN_TileRules rules, const KN_TileSteps& ste
   while (KN_Tile* tile = KN_TileTree_Next_Tile(tree)) {
     poll.ask_when_due(tree.graph);
     KN_TileOutlines outlines{tile->extent};
-    const KN_Status status = KN_Run_Operation([&] { outlines = steps.run(*tile); });
+    const KN_Status status = attempt(0, [&] { outlines = steps.run(*tile); });
     channels.current = drivers_cache;
 
     const Verdict verdict = judge(rules, tree, *tile, status);

@@ -60,6 +60,9 @@ struct KN_TrackSteps {
 
   // Under KN_ActionLock, before any track can take a child. May be empty.
   std::function<void(KN_Tile& tile)> after_split = {};
+
+  // When the track finds no more tile. May be empty.
+  std::function<void(int32_t track)> at_end = {};
 };
 
 // The same loop on each of `tracks` tracks, with the report and the failure of KN_Tracks_Run. A

@@ -33,8 +33,9 @@ enum class KN_TrackReport {
 };
 
 // Runs body(1) to body(count) side by side, the first on the caller's thread, and waits for all.
-// What a body throws is logged and ends that track alone. Then reports, and throws the whole status
-// of the lowest track that failed. The count is from 1 to 10, else {-1, -1} is thrown.
+// What a body throws ends that track alone; it is logged, but for tiles, whose failures stand in
+// the tracks' own logs. Then reports, and throws the whole status of the lowest track that failed.
+// The count is from 1 to 10, else {-1, -1} is thrown.
 void KN_Tracks_Run(int32_t count, KN_TrackReport report,
                    const std::function<void(int32_t track)>& body);
 

@@ -1,6 +1,8 @@
 #include "tiling/tracks.h"
 
 #include <atomic>
+#include <future>
+#include <optional>
 #include <thread>
 
 #include "ovproc/run/run.h"
@@ -105,6 +107,78 @@ TEST_F(ParallelAdds, AnswerFailures) {
   host.before_callback = nullptr;
   inside().output.queue_parallel_adds = true;
   EXPECT_EQ(KN_Class_Add_Area_Feature_PRL(cls, feature(square), nullptr), (KN_Status{2, 3}));
+}
+
+class TrackOutputThreads : public ParallelAdds {
+ protected:
+  // With an attribute of each type that points to something, which is gone afterwards.
+  void take(int32_t number) {
+    std::string name = "value", text = "elm " + std::to_string(number);
+    KN_Time time{1, 2, 3, 4, 5, 106, 0, 0, 0};
+    KN_Blob blob{3, text.data()};
+    KN_Attribute attributes[] = {{name.data(), KN_ATTRIBUTE_INT32, 0, {.int32 = number}},
+                                 {name.data(), KN_ATTRIBUTE_TEXT, 0, {.text = text.data()}},
+                                 {name.data(), KN_ATTRIBUTE_TIME, 0, {.time = &time}},
+                                 {name.data(), KN_ATTRIBUTE_BLOB, 0, {.blob = &blob}}};
+    KN_Attribute* pointers[] = {&attributes[0], &attributes[1], &attributes[2], &attributes[3],
+                                nullptr};
+    KN_AttributeRow row{4, pointers};
+    KN_AttributeRow* rows[] = {&row, nullptr};
+    std::vector<int32_t> shape = square;
+    writer->feature = *feature(shape);
+    writer->feature.rows = rows;
+    output->take(*writer);
+    std::ranges::fill(text, '?');
+    std::ranges::fill(shape, 0);
+  }
+
+  void SetUp() override {
+    ParallelAdds::SetUp();
+    image.emplace(inside());
+    writer.emplace(&*image, nullptr, nullptr, nullptr, nullptr);
+    output.emplace(*open_class(*areas), nullptr);
+  }
+
+  std::optional<KN_ClassImage> image;
+  std::optional<KN_ResultWriter> writer;
+  std::optional<KN_TrackOutput> output;
+};
+
+TEST_F(TrackOutputThreads, GathersWhileTheHostIsBusyAndLosesNothing) {
+  constexpr int32_t kFeatures = 1000;
+  std::promise<void> taken, is_busy;
+  std::jthread other([&] {
+    const KN_LockGuard host(KN_HostLock);
+    is_busy.set_value();
+    taken.get_future().wait();
+  });
+  is_busy.get_future().wait();
+  for (int32_t number = 1; number <= kFeatures; ++number) take(number);
+  EXPECT_TRUE(areas->features.empty());
+  taken.set_value();
+  output->hand_over();
+
+  ASSERT_EQ(std::ssize(areas->features), kFeatures);
+  for (const auto& [id, feature] : areas->features) {
+    ASSERT_EQ(feature.shape, square);
+    const memory_host::Row& row = feature.rows.at(0);
+    EXPECT_EQ(std::get<int32_t>(row.at(0).value), id);
+    EXPECT_EQ(std::get<std::string>(row.at(1).value), "elm " + std::to_string(id));
+    EXPECT_EQ(std::get<KN_Time>(row.at(2).value).year, 106);
+    EXPECT_EQ(std::get<std::vector<uint8_t>>(row.at(3).value),
+              (std::vector<uint8_t>{'e', 'l', 'm'}));
+  }
+}
+
+TEST_F(TrackOutputThreads, GivesNothingTwice) {
+  for (int32_t number = 1; number <= 5; ++number) take(number);
+  host.before_callback = [&](const std::string&) {
+    return areas->features.size() == 2 ? KN_Status{7, 77} : KN_OK;
+  };
+  EXPECT_EQ(thrown([&] { output->hand_over(); }), (KN_Status{7, 77}));
+  host.before_callback = nullptr;
+  output->hand_over();
+  EXPECT_EQ(areas->features.size(), 2u);
 }
 
 // ---- Side by side
@@ -218,6 +292,13 @@ TEST_F(TracksThreads, TwoOperationsReachTheirHostsOneTrackAtATime) {
   const std::string log = read("OvprocLogFile");
   for (const char* expected : {" Pop Tile 17 --\n", " Divide Tile 5 --\n", "     Track 10, 2/0\n"})
     EXPECT_NE(log.find(expected), std::string::npos) << expected;
+
+  // Tiles that were divided stand in the logs of their tracks.
+  std::string of_tracks;
+  for (int32_t track = 1; track <= kMostTracks; ++track)
+    of_tracks += read("OvprocLogFile" + std::to_string(track));
+  EXPECT_NE(of_tracks.find("Status 2/287\n"), std::string::npos);
+  EXPECT_EQ(log.find("Status 2/287\n"), std::string::npos);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "tiling/base/parallel_features.h"
 
+#include "host/run_status.h"
 #include "request/feature_cache.h"
 #include "runtime/locks.h"
 #include "runtime/status.h"
@@ -7,6 +8,11 @@
 #include "tiling/base/feature_cache.h"
 
 namespace {
+
+// A track tries to reach the host whenever it has so many features more, and waits for it once they
+// take so much room: about what a tile gives.
+constexpr std::size_t kBatch = 256;
+constexpr std::size_t kMostBytes = 4 << 20;
 
 // The frame of the exported functions, which any thread of the host may call.
 template <class Body>
@@ -51,6 +57,29 @@ void KN_Track_Add_Feature(KN_Class& cls, KN_Feature& feature, knfeaturecache* qu
     knfeaturecache_Add_Feature(given(queue), feature, KN_CACHE_ALL_ROWS);
   else
     KN_Check(KN_Class_Add_Feature(&cls, &feature));
+}
+
+KN_TrackOutput::KN_TrackOutput(KN_Class& cls, knfeaturecache* queue)
+    : cls_(cls), queue_(queue), gathered_(kMostBytes) {}
+
+void KN_TrackOutput::take(KN_ResultWriter& writer) {
+  KN_Tile_Note_Output(*writer.images[0]);
+  gathered_.add(writer.feature);
+  KN_ResultWriter_Release_Feature(writer);
+
+  const bool is_full = gathered_.bytes() >= kMostBytes;
+  if (!is_full && gathered_.features().size() % kBatch != 0) return;
+  const std::unique_lock host(KN_HostLock, std::try_to_lock);
+  if (host || is_full) hand_over();
+}
+
+void KN_TrackOutput::hand_over() {
+  struct Clearing {
+    KN_FeatureCopies& copies;
+    ~Clearing() { copies.clear(); }
+  } const at_end{gathered_};
+  const KN_LockGuard host(KN_HostLock);
+  for (KN_Feature& feature : gathered_.features()) KN_Track_Add_Feature(cls_, feature, queue_);
 }
 
 void KN_Track_Add_Point(KN_Feature& feature, KN_TileFeatureCache& store,
