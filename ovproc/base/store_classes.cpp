@@ -6,15 +6,16 @@
 namespace {
 
 // Neighbours lie anywhere in memory, and mostly carry other features. Their tags in the index tell
-// so without a look at them.
+// so without a look at them. The ends of a list stand for all of it, which may be thousands of
+// lines that share a route.
 uint16_t tag_of(const OvSides& sides) {
   constexpr uint32_t kMix = 0x9E3779B1;
   uint32_t tag = sides.left_mask * kMix ^ sides.right_mask;
   for (const OvClassList* list : {sides.left, sides.right, sides.self}) {
     tag = (tag + 1) * kMix;
-    for (const OvClassEntry* at = list ? list->first : nullptr; at; at = at->next) {
-      tag = (tag ^ static_cast<uint32_t>(at->key)) * kMix;
-    }
+    if (!list || list->empty()) continue;
+    for (const OvClassEntry* end : {list->first, list->last})
+      tag = (tag ^ static_cast<uint32_t>(end->key)) * kMix;
   }
   return static_cast<uint16_t>(tag >> 16);
 }

@@ -67,7 +67,14 @@ void add_depths(OvClassRecord& record, const OvClassRecord& stored) {
 }
 
 void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& record,
-                   const OvClassRecord& stored) {
+                   OvClassRecord& stored) {
+  // Where lists join in either order, the few are added to the many: thousands of lines that share
+  // a route would take quadratic time else. Lists in other use have to be copied.
+  if (stored.uses == 1 && !rules.depth_count && !rules.pair_features) {
+    std::swap(record.left, stored.left);
+    std::swap(record.right, stored.right);
+    std::swap(record.self, stored.self);
+  }
   if (rules.xor_left) {
     record.left_mask ^= stored.left_mask;
     record.right_mask ^= stored.right_mask;
