@@ -1,4 +1,5 @@
 #include "glenvor/glenvor.h"
+#include "runtime/thread_role.h"
 #include "tests/support/host_session.h"
 
 namespace {
@@ -82,7 +83,9 @@ TEST_F(CallingRule, NothingThrownByTheHostEscapes) {
       return KN_OK;
     };
     KN_Feature feature;
+    const KN_RefusalWatch watch;
     EXPECT_EQ(KN_Class_Add_Feature(cls, &feature), expected);
+    EXPECT_TRUE(watch.host_refused());
   }
   EXPECT_EQ(inside().counts.features_added, 0);
 }
