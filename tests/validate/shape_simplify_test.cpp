@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 #include <numbers>
 #include <set>
 
@@ -318,6 +319,8 @@ TEST_F(ShapeSimplify, RefusesAndLeavesNothing) {
   EXPECT_EQ(status_of(changed(17, -1)).first, 3);  // an x that is no number
   tolerance = 3;
   EXPECT_EQ(status_of(sound), pair(3, 198));
+  tolerance = std::numeric_limits<double>::infinity();
+  EXPECT_EQ(status_of(write_shape(line({{{5, 5}, {5, 5}}}))), pair(3, 198));
   KN_Context_Set_Params(context, &(params = {}));
   EXPECT_EQ(status_of(sound), pair(3, 235));
   tolerance = 0;

@@ -16,6 +16,9 @@ KN_GraphParams graph_params(const KN_ContextParams& given, const KN_Mbr& box, do
   params.extent = KN_Mbr_Contains(given.extent, box) ? given.extent : box;
   params.xy_tolerance = tolerance > 0 ? tolerance : given.xy_tolerance;
   KN_Copy_Grid(given, params);
+  // The run measures it by the frame, but a shape in one place has none.
+  if (params.xy_tolerance * params.xy_scale > static_cast<double>(OV_GRID_LIMIT))
+    throw KN_Status{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE};
   return params;
 }
 

@@ -23,6 +23,7 @@ void KN_Copy_Grid(const From& from, To& to) {
 class KN_ShapeWorkplace {
  public:
   // For a line or polygon. A tolerance that is not above 0 stands for that of the host's context.
+  // Throws {3, 198} for one that does not fit on the grid.
   KN_ShapeWorkplace(const KN_Context& host, const int32_t* shape, double tolerance);
 
   // A finished image with the parts of a shape as lines. It must not outlive the workplace.
