@@ -378,6 +378,7 @@ KN_Status MemoryHost::Class_Update_Feature(void* handle, KN_Feature* feature) {
   return KN_OK;
 }
 
+// The identifier is the second one that the feature was lent with.
 KN_Status MemoryHost::Class_Delete_Feature(void* handle, int64_t second_id) {
   Class& cls = *static_cast<Class*>(handle);
   const int64_t id = second_id - kSecondIdOffset;

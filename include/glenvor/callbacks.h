@@ -5,8 +5,9 @@
 // Each callback has two forms. The plain form takes the arguments listed here; the _Ex form takes
 // the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
 // called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
-// unchanged. `graph`, `cls` and `iterator` are the host's own handles; that of a class must not be
-// null, or the class is never closed.
+// unchanged. It may also throw one; anything else that it throws arrives as {2, 292} or, while
+// graphs and classes are opened and closed, as {2, 2}. `graph`, `cls` and `iterator` are the host's
+// own handles; that of a class must not be null, or the class is never closed.
 //
 // Those of progress, distress, interrupts, tiles and drop-outs, Transform_Feature and
 // Area_Delete_Feature_Iterator are optional. An operation that needs any other and finds none fails
@@ -31,6 +32,7 @@
   X(Graph_Get_Params, void* graph, KN_GraphParams* params)                                          \
   /* Likewise for a class; it may be opened several times. */                                       \
   X(Class_Open, void* graph, const KN_ClassName& name, void** cls)                                  \
+  /* When it fails, the class stays open. */                                                        \
   X(Class_Close, void* cls)                                                                         \
   /* Writes out what the host holds back of the class. */                                           \
   X(Class_Flush, void* cls)                                                                         \
@@ -41,7 +43,8 @@
   /* Frees a feature that Get_Next_Feature gave out. */                                             \
   X(Feature_Free, KN_Feature* feature)                                                              \
   /* Iterates over the features that a shape selects. The iterator is released by the host when it  \
-     has answered null, or by Area_Delete_Feature_Iterator when it is abandoned. */                 \
+     has answered null, or by Area_Delete_Feature_Iterator when it is abandoned. One that is null   \
+     is asked for features like any other. */                                                       \
   X(Area_Get_Feature_Iterator, int32_t* shape, void* cls, KN_RETRIEVAL_TYPE how, void** iterator)   \
   X(Area_Delete_Feature_Iterator, void* iterator)                                                   \
   /* Gives the next feature, or null at the end. The engine may change the record. */               \
@@ -63,7 +66,7 @@
   X(Class_Add_Feature, void* cls, KN_Feature* feature)                                              \
   /* Replaces the feature of that identifier by a copy, but for its `part`, which stays. */         \
   X(Class_Update_Feature, void* cls, KN_Feature* feature)                                           \
-  /* Is given the second identifier that the feature was lent with. */                              \
+  /* Is given the second identifier that the feature was lent with (KN_Feature::second_id). */      \
   X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
   /* Whether the class's features carry Z and M values: 0 or not 0. */                              \
   X(Class_HasZM, void* cls, int32_t* has_z, int32_t* has_m)                                         \

@@ -7,7 +7,7 @@
 #include "glenvor/records.h"
 
 // Starts are counted. The last stop closes every context that is still open, or answers {2, 31}
-// while an operation runs on one; a stop without a start does nothing. Where the user has switched
+// when one of them is at work; a stop without a start does nothing. Where the user has switched
 // logging on, a first start that cannot open the log fails with {2, 109}, {2, 253} or {2, 255}; it
 // counts all the same.
 KN_API KN_Status KN_Engine_Start();
@@ -20,7 +20,7 @@ KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
 
 // Frees the context with its graphs, classes and shapes, but calls no callback: close graphs and
 // classes first where the host must learn of it. {2, 4} when the context is not open, {2, 31}
-// while an operation runs on it.
+// while an operation or one of its callbacks runs.
 KN_API KN_Status KN_Context_Close(void* context);
 
 // Precision of computed coordinates: KN_OPTION_PRECISION_DOUBLE (the default), _SINGLE or _FULL.

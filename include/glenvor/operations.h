@@ -53,8 +53,13 @@ enum KN_OverlapStatus : int32_t {
 // open.
 
 // Areas with areas: {2, 46} for a class of another kind. `type` may also be UPDATE (the overlay
-// replaces what it covers) or MERGE (a union in which areas of both classes that overlap join).
-// `gaps` is GAPS_KEEP or, for planar results, GAPS_FILL; {2, 98} for other values.
+// replaces what it covers) or MERGE (a union in which areas of both classes that overlap join; its
+// parts can share an edge where areas of one class overlap). `gaps` is GAPS_KEEP or, for planar
+// results, GAPS_FILL; {2, 98} for other values.
+//
+// Not planar, every result comes from one area alone. So an intersection gives the ground that both
+// classes cover twice: who wants to know the pairs needs PLANAR. Nor has a corner of the other
+// class inside an area a Z then, where planar results take the other area's.
 KN_API KN_Status KN_Areas_Overlay_With_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* overlay,
                                              KN_Class* output, KN_OPTION type, KN_OPTION planarity,
                                              KN_OPTION gaps, KN_OPTION parts);
@@ -175,7 +180,8 @@ KN_API KN_Status KN_Areas_Overlay_With_Areas_Chunked(const KN_Mbr* extent, KN_Cl
 // {2, 46} for a class that is not of areas. Whatever fails, an input class is closed as above.
 
 // Adds one feature that covers all areas of the input, or nothing when none is left. It has a row
-// for each source in each of its polygons, so two for a source that lies in two.
+// for each source in each of its polygons, so two for a source that lies in two. That takes one run
+// over all areas: where they lie in heaps, KN_Areas_Dissolve_Tiled is many times faster.
 KN_API KN_Status KN_Areas_Dissolve_Into_Feature(const KN_Mbr* area, KN_Class* input,
                                                 KN_Class* output);
 
@@ -327,6 +333,9 @@ KN_API KN_Status KN_Areas_Split_And_Auto_Complete(const KN_Mbr* area, KN_Class* 
 // crosses or touches gets common vertices. Features that change are updated, those that vanish are
 // deleted, and lines of classes of type 4 are cut where they meet anything. {2, 3} without a graph,
 // {2, 74} when it has no classes.
+//
+// A point that moves comes back as a multipoint, also to a class of single points. Lines that run
+// within a few tolerances of each other, as repeated GPS tracks do, each get the vertices of all.
 KN_API KN_Status KN_Graph_Integrate(const KN_Mbr* area, KN_Graph* graph);
 
 // The same for graphs that are too large for one run. The extent, or the graph's for null, is cut
@@ -422,8 +431,8 @@ KN_API KN_Status KN_Graph_Integrate_And_Get_Arcs_Chunked(const KN_Mbr* area, KN_
 // a class name that is empty, holds a control character or is that of another class of its type;
 // {2, 76} to {2, 79} for a second class of type 2, 4, 5 or 6. Once the names are accepted, A
 // COVERAGE OF THAT NAME IS DELETED, even if the build then fails; anything else there stays and
-// gives {2, 86}. A failure leaves no coverage, and CLOSES EVERY CLASS OF THE CONTEXT, unless
-// another operation is running on it.
+// gives {2, 86}, as does another build of that name that is under way. A failure leaves no coverage,
+// and CLOSES EVERY CLASS OF THE CONTEXT, unless another operation is running on it.
 KN_API KN_Status KN_Graph_Build_Coverage(const KN_Mbr* area, KN_Graph* graph, const char* name,
                                          KN_OPTION precision);
 
@@ -492,7 +501,9 @@ KN_API KN_Status KN_Areas_Create_From_Areas(const KN_Mbr* area, KN_Class* areas,
 // offered.
 
 // Clip and intersection that are not planar go to the batches; the queued type only on tracks,
-// where it keeps all multi-part lines for the end. The first form runs single parts in sequence.
+// where it keeps all multi-part lines for the end. Such a clip knows no tolerance: a line that runs
+// just outside an outline is left out, where the untiled clip keeps it. The first form runs single
+// parts in sequence.
 KN_API KN_Status KN_Lines_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Class* input,
                                                    KN_Class* overlay, KN_Class* output,
                                                    KN_Class* tile_class, KN_OPTION type,

@@ -277,7 +277,7 @@ struct KN_AttributeRow {
 struct KN_PUBLIC KN_Feature {
   int64_t id = 0;
   int64_t related_id = 0;            // of a label that the engine writes: the area that it lies in
-  int64_t second_id = 0;             // KN_Class_Delete_Feature is called with this one
+  int64_t second_id = 0;             // what Class_Delete_Feature is given; when in doubt, `id`
   int32_t part = 0;                  // the subtype, for the rules of a validation
   int32_t* shape = nullptr;          // a shape buffer: glenvor/shapes.h
   KN_AttributeRow** rows = nullptr;  // null-terminated, may be null

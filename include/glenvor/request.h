@@ -17,7 +17,8 @@
 // The points behind the last "/" of InputFile cut it into a name and a kind, in lower case:
 //
 //   roads.shp  a shapefile, with "roads.shx". Features are numbered by their records, from 1; Z, M
-//              and attributes are not read. Outer rings run clockwise.
+//              and attributes are not read. Outer rings run clockwise. Polygons with M alone, and
+//              no Z, are refused.
 //   map.cx     a chain table, or
 //   map.px     a ring table, as written below. Polygon 1 is the outside.
 //   lines      for OV_OP_POLYGONIZE, rows of: line, X, Y, left layer, right layer
@@ -52,9 +53,11 @@
 //
 // ---- Outputs
 //
-// A file is named OutputRoot and its suffix, and replaces what is there: the root must not be the
-// name of a source, as it is when left empty. With several kinds of result, "_a", "_l" and "_p" are
-// added to it. A request without any output but parentage gets the shapefile of its result.
+// A file is named OutputRoot and its suffix, and takes the place of what is there once it is whole.
+// A ROOT THAT NAMES A SOURCE REPLACES IT, attributes and all; one that is left empty stands for the
+// last source, but replaces none. With several kinds of result, "_a", "_l" and "_p" are added to it,
+// and "_p" also for the tables of points that label polygons. A request without any output but
+// parentage gets the shapefile of its result.
 //
 //   PolygonShapeOutput     .shp  ID (from 1), Area (1 where it is above 1,000,000)
 //   LineShapeOutput        .shp  ID, Length (divided by 1,000,000 where it is above that). Of an
@@ -63,7 +66,9 @@
 //   MultipointShapeOutput  .shp  ID; takes the place of the former
 //   CoverageOutput               a coverage, as KN_Graph_Build_Coverage makes them. Its arcs and
 //                                nodes get rows with CoverageArcTable and CoverageNodeTable. In one
-//                                that is there, new arcs replace all but the labels.
+//                                that is there, new arcs replace all but the labels. Regions are
+//                                named as their layer's source, with "_" and the layer's number
+//                                behind it where an earlier layer has that name.
 //   PolygonParentageTable  .par  areas: polygon (its ID in a shapefile), layer, source feature;
 //                                by OV_OP_INTEGRATE: layer, source feature, polygon;
 //                                points: ID, point within it, layer, the area that it lies in
@@ -74,8 +79,12 @@
 //   PolygonAdjacencyTable  .px   polygon, ring, chain, adjacent polygon, X, Y
 //   ChainTopologyTable     .ct   chain, left polygon, right polygon, start node, end node
 //
+// ".par" stays empty for points of OV_OP_POINTS_AREAS and its non-planar form, whose areas stand in
+// ".npr". For lines it has rows only beside a coverage: chain, layer, left area, right area.
+//
 // Two kinds of table do not read back. Beside a shapefile, database or channel output the outside
-// is polygon 0, not 1; and ".cx" values of 12 characters or more run together.
+// is polygon 0, not 1, and the tables of polygons lack the lines that end inside a face; and ".cx"
+// values of 12 characters or more run together.
 //
 // DatabaseOutput writes to PostgreSQL with PostGIS. ConnectionFile has lines "KEYWORD value", up to
 // the first blank one: SERVER (a host or a socket folder), INSTANCE (the port), DATABASE, USERNAME,
@@ -173,7 +182,7 @@ enum KN_OUTPUT_TYPE : int32_t {
   KN_OUTPUT_NODE = 3,    // makes no layer, and prints "Not implemented"
   KN_OUTPUT_ROUTE = 4,   // those chains, or the lines of a line result
   KN_OUTPUT_LINE = 5,    // of a line result: its lines
-  KN_OUTPUT_POINT = 6,   // of a point result: the nodes of OV_OP_INTEGRATE; else it stays empty
+  KN_OUTPUT_POINT = 6,   // of a point result: its points; but it stays empty for OV_OP_SELECT
   KN_OUTPUT_REGION = 7,  // as KN_OUTPUT_POLY, under another name
   KN_OUTPUT_NONE = 8,
 };

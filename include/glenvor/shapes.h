@@ -69,7 +69,8 @@ enum KN_STYPE : int32_t {
 
 // Cuts crossings, merges vertices within the tolerance and builds the parts anew. Lines are also
 // joined where exactly two ends meet when the option is KN_OPTION_JOIN_PARTS; other options mean
-// nothing. A shape of which nothing is left comes back without parts. So does one that had none,
+// nothing. Rings that touch at a point can come back as one ring, which other software calls
+// invalid. A shape of which nothing is left comes back without parts. So does one that had none,
 // and then `out_parentage` is not written. May be called from a callback. Vertices that end up less
 // than three tolerances apart may be merged by a further call.
 //
@@ -112,9 +113,10 @@ enum KN_SVALID_STATUS : int32_t {
   KN_SVALID_UNKNOWN_TYPE = 14,
 };
 
-// Judges whether simplifying would leave the shape as it is. Succeeds whatever the verdict. Where
-// the context's Z method is KN_ADJUST_SPREAD, lines may touch and be closed. {2, 31} while an
-// operation runs on the context.
+// Judges whether simplifying would leave the shape as it is. Of areas only the outlines count: a
+// ring all of whose points lie in one place, or a part of one vertex, is sound although simplifying
+// drops it. Succeeds whatever the verdict. Where the context's Z method is KN_ADJUST_SPREAD, lines
+// may touch and be closed. {2, 31} while an operation runs on the context.
 KN_API KN_Status KN_Shape_Validate(void* context, const int32_t* shape, KN_STYPE kind,
                                    double tolerance, KN_SVALID_STATUS* verdict);
 

@@ -10,7 +10,8 @@
 // The outcome of a call. Code 0 is success whatever the kind. Kind 2 carries a KN_STATUS, kind 3 an
 // OvprocStatEnum. A status that a host callback returned comes back unchanged, unless the overlay
 // processor made the call in the middle of a run (progress, interrupt, distress): then its code
-// comes back with kind 3.
+// comes back with kind 3. The engine never answers kind 1, so a host can tell its own failures by
+// it.
 struct KN_PUBLIC KN_Status {
   int32_t kind;
   int32_t code;
@@ -278,7 +279,7 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_COVERAGE_ARC_READ = 48,                 // nor an arc
   OV_SOURCE_EMPTY = 49,                      // a layer's source is empty
   OV_SOURCE_COVERAGE_KIND = 50,              // a coverage source names no known kind of feature
-  OV_OUTPUT_TYPE = 50,                       // or the result has no layer of a FeatureType
+  OV_OUTPUT_TYPE = 50,                       // or the result has nothing for the files asked for
   OV_SOURCE_FOR_POINTS = 51,              // a point layer cannot be read from this kind of source
   OV_SOURCE_FOR_LAYER = 52,               // nor a line or area layer
   OV_LINE_REFS_CHANNEL = 53,              // the channel of line references cannot be opened
