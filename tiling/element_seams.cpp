@@ -28,7 +28,7 @@ KN_VertexMethods line_methods(const KN_Context& context, const KN_OverlayOptions
 void dissolve_lines(KN_ClassImage& seam, KN_Class& output, const KN_OverlayOptions& options,
                     Place place, const KN_FeatureSink& add) {
   const bool planar = options.planar();
-  if (!planar) KN_TileOutputStore_Group_Pieces(*seam.seam_stores[place.store - 1], seam);
+  KN_TileOutputStore_Group_Pieces(*seam.seam_stores[place.store - 1], seam);
   const bool keeps_uprights = !planar && seam.context->settings.z_method == KN_ADJUST_SPREAD;
   const auto write = [&](KN_ResultWriter& writer, int32_t track) {
     const bool of_track = track != 0 && options.multi_part();

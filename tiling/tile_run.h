@@ -22,6 +22,9 @@ struct KN_TileRun {
   KN_TileLoader loader = KN_TileLoader::Plain;
   bool union_needs_input = false;  // overlay features alone give no result
 
+  // The frame has the borders of the neighbouring tiles too, as far as the tile sees them.
+  bool frames_neighbours = false;
+
   // A single tile with fewer than 100 segments is cut at the graph's extent, not at its own.
   bool small_runs_take_all = false;
 
@@ -51,6 +54,11 @@ KN_TrackSteps KN_Tile_Run_Steps_PRL(const KN_TileRun& run, KN_CachedInput& cache
 // rank.
 KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
                                                const KN_Mbr& frame);
+
+// The same for a tile that looks across its borders. Where its neighbours' own borders lie within
+// what is seen, they are in the image too, so that all tiles at a corner snap alike.
+KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
+                                               const KN_Mbr& frame, const KN_Mbr& seen);
 
 // KN_Run_Setup for a finished image that points to its tile, with one of the services of
 // host/run_status.h. Frame and memory cache may be null.

@@ -2,12 +2,17 @@
 
 // The run's tolerances on the grid.
 
+#include <numbers>
+
 #include "ovproc/base/work_area.h"
 
 constexpr double kMinXYGridTolerance = 1.9;
 constexpr double kMinZGridTolerance = 1.5;
 constexpr double kToleranceOfExtent = 0.2;        // a larger share of the extent is refused
 constexpr double kMaxToleranceFactor = 100000.0;  // of the smallest tolerance
+
+// In tolerances: how near vertices and segments must come for a run to join or cut them.
+constexpr double kClusterReach = std::numbers::sqrt2;
 
 // In tolerances: features that lie farther apart hardly ever change each other's place.
 constexpr double kInfluence = 10;

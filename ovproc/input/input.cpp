@@ -21,10 +21,11 @@ bool keeps_mapping(const OvParamBlock& params) {
 }
 
 // With the switch for it, only what lies near the window layer is read.
-void use_layer_window(OvParamBlock& params) {
+void use_layer_window(const OvWorkArea& work) {
+  OvParamBlock& params = *work.params;
   const int32_t layer = params.request.TileLayer;
   if (!params.request.ClipToTileLayer || layer < 1 || layer > params.layer_count) return;
-  params.window = params.layers[layer - 1].extent.grown(kWindowMargin);
+  params.window = params.layers[layer - 1].extent.grown(ov_input_window_margin(work));
   params.filtering = true;
 }
 
@@ -153,7 +154,7 @@ int32_t load(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   if (params.pre_overlay)
     if (const int32_t status = ov_input_pre_overlay(work)) return status;
-  use_layer_window(params);
+  use_layer_window(work);
   if (const int32_t status = ov_input_init_store(work)) return status;
   if (const int32_t status = read_layers(work)) return status;
   sum_feature_counts(params);

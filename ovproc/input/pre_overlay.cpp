@@ -4,11 +4,15 @@
 #include <memory>
 
 #include "ovproc/base/coords.h"
+#include "ovproc/base/tolerances.h"
 #include "ovproc/input/input.h"
 #include "ovproc/input/readers.h"
 #include "runtime/log.h"
 
 namespace {
+
+// In grid units: farther than crack and cluster passes without a tolerance move a vertex.
+constexpr int64_t kDrift = 4;
 
 // A window that covers more of the run's extent than this saves nothing.
 constexpr double kWorthwhileShare = 0.8;
@@ -33,20 +37,20 @@ void set_up_parameters(OvParamBlock& params) {
     OvLayer& layer = params.layers[k];
     layer.weight = 1;
     layer.rank = 1;
-    layer.outside_mode = 1;
+    layer.no_outside = false;
     layer.type = OvKind::area;
     params.feature_one_layers |= ov_layer_bit(k + 1);
   }
 }
 
 // Adds a layer's box, grown by the margin as far as the grid reaches, as its feature 1.
-int32_t read_layer_box(OvWorkArea& work, int32_t layer) {
+int32_t read_layer_box(OvWorkArea& work, int32_t layer, int64_t margin) {
   const OvCoordFrame& frame = work.frame;
   const OvBox& box = work.params->layers[layer].extent;
   if (box == OV_EMPTY_BOX) return 0;
   if (const int32_t status = ov_coord_check_range(frame, {box.xmin, box.ymin})) return status;
   if (const int32_t status = ov_coord_check_range(frame, {box.xmax, box.ymax})) return status;
-  const OvBox grown = box.grown(kWindowMargin);
+  const OvBox grown = box.grown(margin);
   const int64_t xmin = std::max(grown.xmin, frame.xy_low);
   const int64_t ymin = std::max(grown.ymin, frame.xy_low);
   const int64_t xmax = std::min(grown.xmax, frame.xy_high);
@@ -64,10 +68,10 @@ int32_t read_layer_box(OvWorkArea& work, int32_t layer) {
   return 0;
 }
 
-int32_t overlay_boxes(OvWorkArea& work) {
+int32_t overlay_boxes(OvWorkArea& work, int64_t margin) {
   if (const int32_t status = ov_input_init_store(work)) return status;
   for (int32_t k = 0; k < work.params->layer_count; ++k)
-    if (const int32_t status = read_layer_box(work, k)) return status;
+    if (const int32_t status = read_layer_box(work, k, margin)) return status;
   ov_ugrid_size(work);
   const OvPhases& phases = *work.phases;
   for (const OvPhases::Phase phase : {phases.open_areas, phases.make_planar, phases.classify_areas,
@@ -93,6 +97,11 @@ void print_window(const OvWorkArea& work) {
 
 }  // namespace
 
+int64_t ov_input_window_margin(const OvWorkArea& work) {
+  const double influence = kInfluence * work.params->xy_used * work.frame.mapping.xy.scale;
+  return kDrift + std::clamp<int64_t>(ov_round(influence), 0, work.frame.xy_high);
+}
+
 int32_t ov_input_pre_overlay(OvWorkArea& work) {
   if (!work.phases) return OV_STORE_EMPTY;
   if (ov_logging(work)) {
@@ -103,10 +112,11 @@ int32_t ov_input_pre_overlay(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   const auto saved = std::make_unique<OvParamBlock>(params);
   const OvLabels labels = work.labels;
+  const int64_t margin = ov_input_window_margin(work);
   set_up_parameters(params);
-  if (const int32_t status = overlay_boxes(work)) return status;
+  if (const int32_t status = overlay_boxes(work, margin)) return status;
   const bool filtering = params.filtering;  // a selection with NOT clears it
-  const OvBox window = params.window.grown(kWindowMargin);
+  const OvBox window = params.window.grown(kDrift);
 
   // An empty selection leaves an inverted window, whose product is large: everything is read.
   params = *saved;

@@ -5,9 +5,9 @@
 
 #include "ovproc/base/work_area.h"
 
-// How far, in grid units, windows reach beyond what they are made from: farther than crack and
-// cluster passes without a tolerance move a vertex.
-constexpr int64_t kWindowMargin = 4;
+// How far windows reach beyond what they are made from: as far as features can change each other's
+// place in a run with these parameters.
+int64_t ov_input_window_margin(const OvWorkArea& work);
 
 // Sets the parameters' window, and filtering when the window is worth it; leaves the rest as it was
 // and the pools empty. 0 or a status: 168 when the driver has handed down no phases.

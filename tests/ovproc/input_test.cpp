@@ -313,7 +313,7 @@ TEST_F(InputStage, PreOverlayFindsTheWindow) {
   work.phases = &phases;
   ASSERT_EQ(run(), 0);
   EXPECT_TRUE(params.filtering);
-  EXPECT_EQ(params.window, (OvBox{4992, 10008, 4992, 10008}));
+  EXPECT_EQ(params.window, (OvBox{4892, 10108, 4892, 10108}));
   EXPECT_EQ(work.store.sequence, 2 + 2 * 4);  // the boxes are gone
   EXPECT_EQ(params.code, OV_OP_OVERLAY);
   EXPECT_EQ(params.xy_used, 0.01);
@@ -340,11 +340,11 @@ TEST_F(InputStage, FrameKnowsTheOutsideOfEachLayer) {
   params.layer_count = 32;
   for (OvLayer& layer : params.layers) {
     layer.type = OvKind::area;
-    layer.outside_mode = 2;
+    layer.no_outside = true;
   }
-  params.layers[1].outside_mode = 1;
+  params.layers[1].no_outside = false;
   params.layers[31].type = OvKind::point;
-  params.layers[31].outside_mode = 0;
+  params.layers[31].no_outside = false;
   work.frame.mapping.xy.scale = 1;
   ov_start_pools(work);
   ov_yskip_init_levels(work);

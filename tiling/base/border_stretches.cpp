@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "host/add_feature.h"
@@ -16,11 +17,9 @@
 #include "host/mbr.h"
 #include "request/feature_assembly.h"
 #include "request/shape_builder.h"
+#include "tiling/base/reach.h"
 
 namespace {
-
-// How far apart two tiles may have snapped the same place, in tolerances.
-constexpr double kSnapReach = 3;
 
 struct Vertex {
   double x, y, z, m;
@@ -161,15 +160,15 @@ struct Segment {
   bool ends_part() const { return from == &part->vertices.front() || to == &part->vertices.back(); }
 };
 
-// The segments of one key's pieces that may lie on a border.
+// The segments of a line's pieces that may lie on a border.
 class BorderSegments {
  public:
   BorderSegments(std::span<const Piece> pieces, double reach)
       : reach_(reach), tree_(gather(pieces)) {}
 
   // Those of earlier tiles that overlap a segment, in the order in which they begin.
-  std::vector<Segment> covers(const Segment& segment) {
-    std::vector<Segment> covers;
+  std::vector<const Segment*> covers(const Segment& segment) {
+    std::vector<const Segment*> covers;
     const Axis axis(*segment.from, *segment.to);
     const KN_Mbr box = box_of(*segment.from, *segment.to);
     if (axis.across(box) > reach_ && !segment.ends_part()) return covers;
@@ -183,9 +182,10 @@ class BorderSegments {
       if (axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_ ||
           (last - first > reach_ && are_close(axis, segment, other, first) &&
            are_close(axis, segment, other, last)))
-        covers.push_back(other);
+        covers.push_back(&other);
     }
-    std::ranges::stable_sort(covers, {}, [&](const Segment& one) { return axis.along(*one.from); });
+    std::ranges::stable_sort(covers, {},
+                             [&](const Segment* one) { return axis.along(*one->from); });
     return covers;
   }
 
@@ -201,10 +201,20 @@ class BorderSegments {
     });
   }
 
+  // Where a line runs over itself, each tile has the stretch several times. So a cover counts but
+  // once for another tile. Answers whether it does.
+  bool take(const Segment& cover, int32_t tile, double first, double last) {
+    auto& taken = taken_[{&cover, tile}];
+    for (const auto& [from, to] : taken)
+      if (2 * (std::min(last, to) - std::max(first, from)) > last - first) return false;
+    taken.push_back({first, last});
+    return true;
+  }
+
  private:
   bool are_close(const Axis& axis, const Segment& a, const Segment& b, double place) const {
     return std::abs(axis.beside(*a.from, *a.to, place) - axis.beside(*b.from, *b.to, place)) <=
-           reach_ / kSnapReach;
+           reach_ / kTileDrift;
   }
 
   std::vector<KN_Mbr> gather(std::span<const Piece> pieces) {
@@ -227,6 +237,7 @@ class BorderSegments {
   std::vector<Segment> segments_;
   KN_BoxTree tree_;
   std::vector<int32_t> found_;
+  std::map<std::pair<const Segment*, int32_t>, std::vector<std::pair<double, double>>> taken_;
 };
 
 // ---- Cutting
@@ -241,7 +252,7 @@ class Cutter {
   bool cut(BorderSegments& border) {
     for (segment_ = 0; segment_ + 1 < std::ssize(whole_.vertices); ++segment_) {
       const Segment segment{&whole_, &whole_.vertices[segment_], &whole_.vertices[segment_ + 1]};
-      pass(segment, border.covers(segment));
+      pass(segment, border);
     }
     if (covered_)
       close(whole_.ends.last);
@@ -251,18 +262,21 @@ class Cutter {
   }
 
  private:
-  void pass(const Segment& segment, std::span<const Segment> covers) {
+  void pass(const Segment& segment, BorderSegments& border) {
     const Axis axis(*segment.from, *segment.to);
     const Vertex* at = segment.from;
-    for (const Segment& cover : covers) {
-      if (axis.along(*cover.to) <= axis.along(*at)) continue;
-      if (axis.along(*cover.from) > axis.along(*at)) keep(*at, *cover.from);
-      close(cover.part->ends.first);
-      open_.ends.first = cover.part->ends.last;
+    for (const Segment* cover : border.covers(segment)) {
+      const double reached = axis.along(*at);
+      const double first = std::max(reached, axis.along(*cover->from));
+      const double last = std::min(axis.along(*segment.to), axis.along(*cover->to));
+      if (first >= last || !border.take(*cover, whole_.tile, first, last)) continue;
+      if (first > reached) keep(*at, *cover->from);
+      close(cover->part->ends.first);
+      open_.ends.first = cover->part->ends.last;
       covered_ = true;
-      at = cover.to;
+      at = cover->to;
     }
-    if (covers.empty() || axis.along(*at) < axis.along(*segment.to)) keep(*at, *segment.to);
+    if (at == segment.from || axis.along(*at) < axis.along(*segment.to)) keep(*at, *segment.to);
   }
 
   void keep(const Vertex& from, const Vertex& to) {
@@ -295,10 +309,32 @@ class Cutter {
   bool covered_ = false;
 };
 
+// ---- Which pieces are compared
+
+// A piece and the lines among its sources.
+struct OfLine {
+  std::span<const KN_Source> lines;
+  KN_KeyGroup* group;
+};
+
+// Two tiles may differ about the areas at a stretch, so these do not tell pieces apart.
+std::vector<OfLine> by_line(KN_TileOutputStore& store) {
+  std::vector<std::span<const KN_Source>> lines(store.group_counter + 1);
+  for (const auto& [sources, stored] : store.groups)
+    lines[stored.number] = {sources.begin(),
+                            std::ranges::find_if(sources, &KN_Source::is_sided_area)};
+  std::vector<OfLine> pieces;
+  for (KN_KeyGroup& group : store.key_groups) pieces.push_back({lines[group.key], &group});
+  std::ranges::stable_sort(pieces, [](const OfLine& a, const OfLine& b) {
+    return std::ranges::lexicographical_compare(a.lines, b.lines);
+  });
+  return pieces;
+}
+
 void leave_out_repeats(KN_ResultWriter& writer, KN_TileOutputStore& store,
-                       std::span<KN_KeyGroup> groups, double reach) {
+                       std::span<const OfLine> groups, double reach) {
   std::vector<Piece> pieces;
-  for (KN_KeyGroup& group : groups) pieces.push_back(read_piece(writer, store, group));
+  for (const OfLine& one : groups) pieces.push_back(read_piece(writer, store, *one.group));
   BorderSegments border(pieces, reach);
   for (const Piece& piece : pieces) {
     std::vector<Part> left;
@@ -315,12 +351,15 @@ void leave_out_repeats(KN_ResultWriter& writer, KN_TileOutputStore& store,
 
 void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam) {
   KN_ResultWriter writer(&seam, nullptr, nullptr, nullptr, nullptr);
-  const double reach = kSnapReach * seam.graph->params.xy_tolerance;
-  for (std::span<KN_KeyGroup> rest = store.key_groups; !rest.empty();) {
-    const std::span<KN_KeyGroup> of_key = rest.first(rest.front().count);
-    rest = rest.subspan(of_key.size());
-    if (of_key.size() > 1) leave_out_repeats(writer, store, of_key, reach);
+  const double reach = kTileDrift * seam.graph->params.xy_tolerance;
+  const std::vector<OfLine> pieces = by_line(store);
+  for (auto first = pieces.begin(); first != pieces.end();) {
+    const auto end = std::find_if(first, pieces.end(), [&](const OfLine& next) {
+      return !std::ranges::equal(next.lines, first->lines);
+    });
+    if (end - first > 1) leave_out_repeats(writer, store, {first, end}, reach);
     KN_ResultWriter_Poll(writer);
+    first = end;
   }
   KN_ClassImage_Finish_Tables(seam);
 }

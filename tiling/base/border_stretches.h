@@ -1,14 +1,15 @@
 #pragma once
 
-// A line that runs along a tile border comes out of the tiles on both sides. A planar seam run
-// merges the two copies; any other would keep both.
+// A line that runs along a tile border comes out of the tiles on both sides. A seam run would keep
+// both copies, but for a planar one where they have the same sources.
 
 #include "tiling/base/output_store.h"
 
-// Leaves out of each line piece what a piece of the same key from a tile with a lower id covers,
-// running the same way within the graph's tolerance. What one tile holds twice stays twice. The
-// same goes for an upright line, which has no length. Only the geometry is compared, never the
-// tags.
+// Leaves out of each line piece what another covers, if that comes from the same lines and from a
+// tile with a lower id, and runs the same way within the graph's tolerance. The areas beside it may
+// differ: within the tolerance of an edge either tile is right. A stretch that a line runs twice
+// comes as often as in the tile that has it more often. The same goes for an upright line, which
+// has no length. Only the geometry is compared, never the tags.
 //
 // What is left of a piece is staged anew and takes its place in the store; a new end gets the tag
 // of the part that goes on from there. The store is flattened and the seam image finished, and so

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "host/run_status.h"
+#include "ovproc/base/class_list.h"
 #include "ovproc/base/seam_record.h"
 #include "request/overlay_request.h"
 #include "runtime/paged_skip_list.h"
@@ -22,6 +23,9 @@
 struct KN_Source {
   int32_t layer;  // or the number of its class
   int64_t id;
+
+  // Of an area beside a line the layer word holds the side too.
+  bool is_sided_area() const { return layer > kMaxFeature; }
 
   auto operator<=>(const KN_Source&) const = default;
 };
