@@ -25,8 +25,8 @@ namespace {
 constexpr int32_t kSeamSlot = 2;
 constexpr int32_t kTileSteps = 60, kAreaSteps = 2, kSplitSteps = 5;
 
-// In tolerances: where features are cut off, vertices crowd otherwise, and clusters may pass that on
-// over some distance.
+// In tolerances: where features are cut off, vertices crowd otherwise, and clusters may pass that
+// on over some distance.
 constexpr double kLeastCutDistance = 100;
 
 constexpr KN_Mbr kEverywhere{-DBL_MAX, -DBL_MAX, DBL_MAX, DBL_MAX};

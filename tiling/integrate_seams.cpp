@@ -5,6 +5,7 @@
 
 #include "host/progress.h"
 #include "tiling/base/border_stretches.h"
+#include "tiling/base/reach.h"
 #include "tiling/element_seams.h"
 #include "writers/graph_class.h"
 
@@ -12,10 +13,6 @@ namespace {
 
 constexpr int32_t kStepsOfSeam = 2, kSteps = 9;
 constexpr int32_t kReportEvery = 500;  // deletions
-
-// In grid units. Where an outline passes close to a tile's corner, two tiles may round the end of
-// their common border that far apart. Without this the slit between them would stay in the area.
-constexpr double kCornerDrift = 3;
 
 struct SeamStage {
   KN_IntegratedPieces KN_IntegrationSeams::*pieces;

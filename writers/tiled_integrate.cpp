@@ -6,6 +6,7 @@
 #include "host/graph.h"
 #include "host/mbr.h"
 #include "tiling/base/cut_ends.h"
+#include "tiling/base/reach.h"
 #include "writers/delete_features.h"
 #include "writers/element_seams.h"
 #include "writers/graph_class.h"
@@ -13,9 +14,6 @@
 namespace {
 
 using Source = KN_IntegratedPieces::Source;
-
-// How far apart two tiles may have moved one point, in tolerances.
-constexpr double kPointDrift = 3;
 
 // A seam run joins no pieces where one has a negative tag.
 constexpr int32_t kNodeTag = -1, kCutTag = 1;
@@ -329,7 +327,7 @@ void KN_Write_Integrate_Points_Seams(KN_ResultWriter& writer, KN_IntegratedPiece
                                      KN_PairSet& unwritten) {
   KN_ResultWriter_Reset_Feature(writer);
   SourceWriter sources(pieces, KN_FTYPE_POINT, unwritten);
-  const double drift = kPointDrift * pieces.seam.graph->params.xy_tolerance;
+  const double drift = kTileDrift * pieces.seam.graph->params.xy_tolerance;
   const auto is_there = [&](KN_CoordPair wanted) {
     const KN_GeometryArray<KN_CoordPair>& points = writer.assembly.xy;
     for (int32_t i = 0; i < points.count; ++i)

@@ -213,6 +213,7 @@ void KN_Write_Labeled_Areas_Seams(KN_ResultWriter& writer, KN_TiledLabels& tiled
                               .by_label = false,
                               .drops_strays = true,
                               .counts_groups = true,
+                              .first_count = 1,
                               .write = write});
 }
 

@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "tests/support/dense_data.h"
+#include "tests/support/measures.h"
 
 namespace {
 
@@ -107,6 +108,18 @@ class Dense : public testing::Test {
 
 // ---- Integration
 
+// No stretch of a line comes twice. One that is cracked often may still grow a little.
+std::string check_lengths(const dense::Layer& layer, const Results& results, double most_growth) {
+  if (layer.type != KN_CLASS_LINES && layer.type != KN_CLASS_ARCS) return "";
+  for (const Shape& source : layer.shapes) {
+    double growth = -outline_length(source);
+    for (const Result& result : results)
+      if (result.comes_from(source)) growth += outline_length(result.shape);
+    if (growth > most_growth) return text("longer by ", growth, ": ", source);
+  }
+  return "";
+}
+
 template <class Integrate>
 std::string check_integration(const dense::Graph& data, Integrate&& integrate) {
   dense::Session session(data);
@@ -115,7 +128,9 @@ std::string check_integration(const dense::Graph& data, Integrate&& integrate) {
   const double drift = kMostDrift * data.tolerance;
   for (std::size_t layer = 0; layer < data.layers.size(); ++layer) {
     const Results results = results_in(session, layer);
-    if (std::string fault = check_results(results, drift); !fault.empty()) return fault;
+    std::string fault = check_results(results, drift);
+    if (fault.empty()) fault = check_lengths(data.layers[layer], results, 4 * drift);
+    if (!fault.empty()) return fault;
     for (const Shape& source : data.layers[layer].shapes) {
       for (const Vertex& place : lasting_places(source, drift)) {
         const auto keeps = [&](auto& r) { return r.comes_from(source) && holds(r, place, drift); };

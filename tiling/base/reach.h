@@ -24,4 +24,4 @@ constexpr double kOuterMargin = 10 * kInnerMargin;
 
 // In grid units. Where an outline passes close to a tile's corner, two tiles may round the end of
 // their common border that far apart. Without this the slit between them would stay in the area.
-constexpr double kCornerDrift = 5;
+constexpr double kCornerDrift = 3;

@@ -6,6 +6,7 @@
 #include "host/mbr.h"
 #include "host/run_status.h"
 #include "request/result_writer.h"
+#include "tiling/base/reach.h"
 
 inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {
   return std::min(0.25 * (tile.extent.xmax - tile.extent.xmin),
@@ -14,15 +15,10 @@ inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, d
 
 // What lies inside this box is of no concern to any other tile.
 inline KN_Mbr KN_Tile_Inner_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
-  constexpr double kInnerMargin = 100;
   return KN_Mbr_Widened(tile.extent, -KN_Tile_Margin(tile, graph, kInnerMargin));
 }
 
 // What lies beyond this margin is of no concern to the tile.
 inline KN_ClipWindow KN_Tile_Outer_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
-  constexpr double kOuterMargin = 1000;
   return {tile.extent, KN_Tile_Margin(tile, graph, kOuterMargin)};
 }
-
-// By so many tolerances a tile or chunk looks across its inner sides, where it does.
-constexpr double kTileReach = 10;
