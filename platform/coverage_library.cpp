@@ -541,6 +541,7 @@ bool Coverage::open(const std::string& path) {
 bool Coverage::create(const std::string& path, int32_t precision) {
   path_ = path;
   const fs::path folder = path, database = database_path(path);
+  const bool is_new = !feskar_coverage_exists(path);
   std::error_code error;
   const bool is_free = fs::is_directory(folder, error)
                            ? fs::is_empty(folder, error) || fs::exists(database, error)
@@ -548,12 +549,18 @@ bool Coverage::create(const std::string& path, int32_t precision) {
   if (!is_free) return false;
   // A database without tables belongs to whoever holds its lock. A process that was killed while it
   // created a coverage leaves one, too.
-  const bool is_locked = connect(path, true) && execute_script(database_, "COMMIT; BEGIN IMMEDIATE");
+  provisional_ = is_new;
+  if (!connect(path, true) || !execute_script(database_, "COMMIT; BEGIN IMMEDIATE")) {
+    provisional_ = is_new && sqlite3_errcode(database_) != SQLITE_BUSY;
+    return false;
+  }
   const auto tables = query(database_, "SELECT 1 FROM sqlite_master LIMIT 1");
-  if (sqlite3_errcode(database_) == SQLITE_BUSY || (tables && !tables->empty())) return false;
-  provisional_ = true;
+  if (!tables || !tables->empty()) {
+    provisional_ = false;
+    return false;
+  }
   precision_ = precision == kSingle ? kSingle : kDouble;
-  return is_locked && execute_script(database_, kSchema) &&
+  return execute_script(database_, kSchema) &&
          execute(database_, "INSERT INTO coverage (precision) VALUES (?)", {int64_t{precision_}});
 }
 
