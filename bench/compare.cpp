@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <functional>
+#include <string>
 
 #include "bench/geos.h"
 #include "bench/measure.h"
@@ -31,8 +32,10 @@ using Operation = std::function<KN_Status(KN_Class* first, KN_Class* second, KN_
 Result by_engine(Geometry geometry, const Layer& first, const Layer& second,
                  const Operation& operation) {
   Session session;
-  Class& input = session.host.add_class(
-      "first", geometry == Geometry::polygon ? KN_CLASS_AREAS : KN_CLASS_LINES);
+  Class& input =
+      session.host.add_class("first", geometry == Geometry::polygon    ? KN_CLASS_AREAS
+                                      : geometry == Geometry::polyline ? KN_CLASS_LINES
+                                                                       : KN_CLASS_POINTS);
   Class& other = session.host.add_class("second", KN_CLASS_AREAS);
   Class& output = session.host.add_class("output", KN_CLASS_AREAS);
   for (const Ring& path : first) input.add({geometry, {path}});
@@ -125,6 +128,28 @@ void buffer(const Layer& layer) {
         merged);
 }
 
+// All land within reach of one of the stops, where every place lies near dozens of them.
+void merge(int stops) {
+  constexpr double kTown = 10'000, kReach = 400;
+  const double height = kReach / 1000;
+  int32_t circle_points = 0;
+  check(KN_Buffer_Get_NumCirclePoints(kReach, height, &circle_points));
+  Layer points;
+  for (uint64_t i = 0; i < static_cast<uint64_t>(stops); ++i)
+    points.push_back({{kTown * offset(2 * i), kTown * offset(2 * i + 1)}});
+  const Result united = by_geos([&] {
+    geos::Geometries buffers;
+    for (const Ring& point : points)
+      buffers.push_back(geos::buffer(geos::point(point[0]), kReach, circle_points));
+    return geos::area(geos::united(std::move(buffers)));
+  });
+  const Operation planar = [&](KN_Class* a, KN_Class*, KN_Class* to) {
+    return KN_Buffer_Points(nullptr, a, to, kReach, height, kAny, kAny, kAny);
+  };
+  const std::string name = "land within 400 m of " + std::to_string(stops) + " stops";
+  print(name.c_str(), by_engine(Geometry::point, points, {}, planar), united);
+}
+
 }  // namespace
 
 int main() {
@@ -135,6 +160,7 @@ int main() {
   dissolve(first);
   relate(first, second);
   buffer(first);
+  for (const int stops : {4'000, 8'000}) merge(stops);
 }
 
 #else

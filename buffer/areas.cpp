@@ -14,6 +14,7 @@
 #include "glenvor/buffers.h"
 #include "host/progress.h"
 #include "host/shape_measures.h"
+#include "runtime/channels.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 
@@ -90,7 +91,8 @@ void print_options(const KN_BufferOperation& op) {
 
 // The band between all buffers and all input, in one overlay.
 void erase(KN_BufferOperation& op) {
-  const KN_OperationSlot slot(op.context, kOutlineSlot);
+  if (op.profile.all_positive) KN_Buffer_Dissolve_Zone(op);  // else they do not overlap in heaps
+  const KN_OperationSlot slot(op.context, KN_ChannelCache_First_Free_Slot(op.context));
   const auto image_of = [&](knfeaturecache& cache) {
     auto image = KN_New_Image(op.context);
     image->keeps_boxes = true;

@@ -18,6 +18,7 @@
 #include "runtime/channels.h"
 #include "tiling/dissolve.h"
 #include "tiling/integrate.h"
+#include "tiling/merge.h"
 
 namespace {
 
@@ -68,10 +69,21 @@ class Settings {
   const KN_RoleChange<bool> no_report_, no_steps_;
 };
 
+// Keeps the steps of the tiles from the host, who was promised others.
+class HiddenSteps {
+ public:
+  explicit HiddenSteps(KN_Context& context)
+      : plain_(context.callbacks.Process_Steps_Completed, {}),
+        extended_(context.callbacks.Process_Steps_Completed_Ex, {}) {}
+
+ private:
+  const KN_RoleChange<KN_CB_Process_Steps_Completed> plain_;
+  const KN_RoleChange<KN_CB_Process_Steps_Completed_Ex> extended_;
+};
+
 // Slot 1 would hold the files of all zones until the end.
-void discard(std::unique_ptr<knfeaturecache> cache) {
-  if (!cache) return;
-  const KN_ImageKind& tables = cache->image->kind(cache->description.kind);
+void discard(knfeaturecache& cache) {
+  const KN_ImageKind& tables = cache.image->kind(cache.description.kind);
   for (const KN_ImageTable* table : {&tables.geometry, &tables.attributes})
     KN_Channel_Discard(*table->cache, table->channel);
 }
@@ -98,18 +110,26 @@ void integrate(KN_Graph& graph, KN_Class& cls, const KN_Mbr& area) {
 // Into a cache, or without one to the host.
 void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION parts,
                     knfeaturecache* into) {
-  KN_FeatureBoxIndex index;
+  KN_FeatureBoxIndex all, merged;
   KN_Buffer_Each_Feature(
-      areas, [&](const KN_Feature& area) { KN_FeatureBoxIndex_Add_Feature(index, area); });
-  if (index.boxes.empty()) return;
+      areas, [&](const KN_Feature& area) { KN_FeatureBoxIndex_Add_Feature(all, area); });
+  if (all.boxes.empty()) return;
+  const auto fewer = KN_Buffer_New_Cache(op);
+  KN_Areas_Dissolve_Batches({op.context, op.graph, op.staged, op.target}, std::max(op.tracks, 1),
+                            areas, all, [&](KN_Feature& area) {
+                              area.id = fewer->largest_id + 1;
+                              knfeaturecache_Add_Feature(*fewer, area);
+                              KN_FeatureBoxIndex_Add_Feature(merged, area);
+                            });
   KN_Areas_Dissolve_Tiled_Core({.extent = op.graph.params.extent,
-                                .input = areas,
-                                .index = index,
+                                .input = *fewer,
+                                .index = merged,
                                 .output = op.areas,
                                 .parts = parts,
                                 .start_level = kStartLevel,
                                 .bottom_level = kDissolveLevels,
                                 .queue = into});
+  discard(*fewer);
 }
 
 }  // namespace
@@ -269,13 +289,14 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
     if (status.ok()) {
       op.ids.previous = std::move(aliases);
       if (zone.last) break;
-      discard(std::exchange(op.previous, std::move(op.buffers)));
+      if (op.previous) discard(*op.previous);
+      op.previous = std::move(op.buffers);
     } else {
       const bool halves = std::ranges::count(halving_codes, status.code) && !watch.host_refused();
       if (!halves || zone.halvings == kMostHalvings) throw status;
       KN_BufferZones_Subdivide(zones, zone);
       KN_Progress_Add_Sequences(op.context, &op.graph, 2);
-      discard(std::move(op.buffers));
+      discard(*op.buffers);
     }
     op.buffers = KN_Buffer_New_Cache(op);
   }
@@ -297,15 +318,21 @@ void KN_Buffer_Add(KN_BufferOperation& op, KN_Feature& feature) {
 void KN_Buffer_Add_All(KN_BufferOperation& op) {
   KN_Buffer_Each_Feature(*op.buffers, [&](KN_Feature& buffer) {
     KN_ClassImage_Poll(*op.buffers->image);
+    if (op.options.planar()) KN_Check(KN_Fid_Get_New(&op.context, &op.output, &buffer.id));
     KN_Buffer_Add(op, buffer);
   });
 }
 
+void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op) {
+  const HiddenSteps hidden(op.context);
+  auto dissolved = KN_Buffer_New_Cache(op);
+  dissolve_tiled(op, *op.buffers, KN_OPTION_PARTS_SINGLE, dissolved.get());
+  discard(*op.buffers);
+  op.buffers = std::move(dissolved);
+}
+
 void KN_Buffer_Dissolve_All(KN_BufferOperation& op) {
-  KN_HostCallbacks& callbacks = op.context.callbacks;
-  const KN_RoleChange<KN_CB_Process_Steps_Completed> plain(callbacks.Process_Steps_Completed, {});
-  const KN_RoleChange<KN_CB_Process_Steps_Completed_Ex> extended(
-      callbacks.Process_Steps_Completed_Ex, {});
+  const HiddenSteps hidden(op.context);
   op.context.output.upper_segments = op.context.output.lower_segments = 0;
   if (!op.to_lines) return dissolve_tiled(op, *op.buffers, op.options.parts, nullptr);
 
@@ -333,6 +360,7 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
     if (!KN_Buffer_Has_Sliver(area.shape, kSliverWidth * tolerance, length)) return;
     KN_Feature sliver;
     sliver.id = dissolved->largest_id + 1;
+    sliver.second_id = kSliverMark;
     sliver.shape = area.shape;
     knfeaturecache_Add_Feature(*dissolved, sliver);
   });

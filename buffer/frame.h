@@ -178,8 +178,13 @@ void KN_Buffer_Add_All(KN_BufferOperation& op);
 // All buffers dissolved into each other, tile by tile and without steps for the host.
 void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
 
+// The same for the next zone: a feature for each polygon takes the place of the buffers.
+void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op);
+
 // The areas of a cache dissolved into a new one, a feature for each polygon, at the graph's
-// tolerance. Areas with a sliver, of which that may leave nothing, follow once more as they are.
+// tolerance. Areas with a sliver, of which that may leave nothing, follow once more as they are,
+// with a mark as second identifier: only the host has made their rings.
+constexpr int64_t kSliverMark = 1;
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
                                                          knfeaturecache& areas);
 

@@ -24,7 +24,7 @@ constexpr KN_BufferKind kLines{"KN_Buffer_Lines", KN_FTYPE_LINE};
 constexpr int32_t kFirstCircleLabel = -1000;
 constexpr double kManySegments = 400;     // of a line, on average: worth sharing among tracks
 constexpr double kThinnedSegments = 500;  // likewise: worth thinning on a globe
-constexpr int32_t kGeodesicStretchVertices = 100, kMostGeodesicOutlines = 2'000;
+constexpr int32_t kGeodesicStretchVertices = 100;
 constexpr int32_t kHalvingCodes[] = {OV_FACE_SIDES, KN_STATUS_EMPTY_BUFFER,
                                      KN_STATUS_HOLE_UNDECIDED};
 
@@ -157,12 +157,12 @@ void buffer_lines(KN_BufferOperation& op, const KN_LineAttempt& attempt) {
   print_options(op);
   if (op.loaded.segments <= 0) throw KN_STATUS_NO_LINE_SEGMENTS;
   KN_Buffer_Fit_Graph(op, KN_Buffer_Margin(op.graph));
-  KN_Progress_Add_Sequences(op.context, &op.graph, 0);
 
   const KN_BufferOptions& options = op.options;
   const double mean_segments = static_cast<double>(op.loaded.segments) / op.loaded.features;
   const bool connects = options.planar() && !measures.has_z;
   const bool thins = op.globe && !measures.has_z && mean_segments > kThinnedSegments;
+  KN_Progress_Add_Sequences(op.context, &op.graph, connects + thins + 1);  // at least one zone
   print_states(op, mean_segments, connects, thins);
   if (connects && op.globe) KN_Buffer_Cut_Input(op);
   std::optional<KN_LineConnection> connection;
@@ -173,15 +173,12 @@ void buffer_lines(KN_BufferOperation& op, const KN_LineAttempt& attempt) {
   const bool no_split = options.one_sided() || options.flat() || op.to_lines ||
                         (options.planar() && !measures.uniform());
   KN_LineRun run{op, connects ? &*connection : nullptr, measures.uniform(), no_split, attempt};
-  if (op.globe) {
-    run.stretch_vertices = kGeodesicStretchVertices;
-    run.most_outlines = kMostGeodesicOutlines;
-  }
+  if (op.globe) run.stretch_vertices = kGeodesicStretchVertices;
   const double ratio = op.profile.segment_ratio;
   KN_BufferZoneList zones = op.globe
                                 ? KN_BufferZones_Init_Geodesic(ratio, no_split, op.reach, segments)
                                 : KN_BufferZones_Init(ratio, no_split, op.reach, KN_NO_ANGULARITY);
-  KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + connects + thins);
+  KN_Progress_Add_Sequences(op.context, &op.graph, zones.count - 1);
   std::vector<int64_t> dropped;
   const KN_BufferPass last = run_zones(run, zones, mean_segments < kManySegments, dropped);
 

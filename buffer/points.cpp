@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "buffer/clear_outline.h"
 #include "buffer/log.h"
 #include "buffer/passes/steps.h"
 #include "glenvor/buffers.h"
@@ -24,15 +25,14 @@ bool load(KN_BufferOperation& op) {
   });
 }
 
-// All circles are one feature, which has a part for each.
 void draw_circles(KN_BufferOperation& op, KN_ClassImage& points, const KN_BufferValues& values,
-                  KN_AttributeRow** rows, const KN_BufferSink& sink) {
+                  const KN_BufferWriting& writing, const KN_BufferSink& sink) {
   const auto request = KN_New_Request(op.context);
   KN_Request_Setup(*request, KN_Setup::Buffer_Points_Raw, {.images = {&points}});
   if (const int32_t status =
           Ovproc_Buffer_Points(request->control, values.distance, values.chord_height))
     throw KN_Status{KN_KIND_PROCESSOR, status};
-  KN_Write_Buffer_Outlines(*KN_New_Writer(*request, points), op.target, {.rows = rows},
+  KN_Write_Buffer_Outlines(*KN_New_Writer(*request, points), op.target, writing,
                            KN_Write_Context_Methods(op.context), sink);
 }
 
@@ -41,6 +41,7 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   KN_BufferPass pass{kWholeDistance};
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op.graph, op.context, pass, points, op.values);
+  if (!op.options.planar() && KN_Buffer_Keep_Clear(op, points, values, nullptr)) return;
   KN_Mbr box = KN_EMPTY_MBR;
   KN_Mbr_Expand_By_Shape(box, points);
   std::optional<KN_LentExtent> extent(
@@ -48,12 +49,20 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   circles.renew();
   KN_Buffer_Load_Feature(image, op.source, points);
   if (op.to_lines)
-    return draw_circles(op, *image, values, points.rows, [&](KN_Feature& line) {
+    return draw_circles(op, *image, values, {.rows = points.rows}, [&](KN_Feature& line) {
       KN_Check(KN_Class_Transform_Feature(&op.output, false, &line));
       KN_Buffer_Add(op, line);
     });
 
-  draw_circles(op, *image, values, nullptr, KN_Buffer_Stage(op, circles));
+  if (op.options.planar() && !op.host_transforms) {
+    const int32_t before = op.buffers->features;
+    draw_circles(op, *image, values, {.one_feature = false, .host_numbers = false},
+                 [&](KN_Feature& circle) { KN_Buffer_Keep(op, circle, nullptr); });
+    if (op.buffers->features == before && op.options.multi_part()) throw KN_STATUS_EMPTY_CIRCLE;
+    return;
+  }
+
+  draw_circles(op, *image, values, {}, KN_Buffer_Stage(op, circles));
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);
   extent.reset();
   const KN_BufferWriting writing{.one_feature = op.options.multi_part(),
@@ -66,8 +75,8 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
 }
 
 void buffer_each(KN_BufferOperation& op) {
-  KN_WorkImage circles(op.context, kOutlineSlot, op.graph);
-  KN_WorkImage image(op.context, kFeatureSlot, op.graph, KN_FTYPE_POINT);
+  KN_WorkImage circles(op.context, op.graph);
+  KN_WorkImage image(op.context, op.graph, KN_FTYPE_POINT);
   KN_Buffer_Each_Feature(op.loaded, [&](KN_Feature& points) {
     KN_ClassImage_Poll(*op.loaded.image);
     KN_Check(KN_Class_Transform_Feature(&op.input, true, &points));
@@ -81,15 +90,6 @@ void buffer_each(KN_BufferOperation& op) {
   });
 }
 
-void dissolve_all(KN_BufferOperation& op) {
-  KN_WorkImage all(op.context, kGroupSlot, op.graph);
-  KN_Buffer_Each_Feature(
-      *op.buffers, [&](const KN_Feature& buffer) { all.add(op.buffers->description, buffer); });
-  const KN_BufferRun run = KN_Buffer_Dissolve_Image(all, KN_Setup::Buffer_Final_Dissolve);
-  KN_Buffer_Write(op, *run, KN_Buffer_By_Parts(op),
-                  [&](KN_Feature& buffer) { KN_Buffer_Add(op, buffer); });
-}
-
 void buffer_points(KN_BufferOperation& op) {
   if (!load(op)) return;
   KN_Buffer_Fit_Graph(op, 0);
@@ -98,7 +98,11 @@ void buffer_points(KN_BufferOperation& op) {
   KN_Progress_Set_Steps(op.context, &op.graph, op.loaded.features);
   buffer_each(op);
   if (op.to_lines) return;
-  op.options.planar() ? dissolve_all(op) : KN_Buffer_Add_All(op);
+  KN_BufferPass last{kWholeDistance};
+  if (op.options.planar() && !KN_Buffer_Dissolve_Few(op, last))
+    KN_Buffer_Dissolve_All(op);
+  else
+    KN_Buffer_Add_All(op);
 }
 
 }  // namespace

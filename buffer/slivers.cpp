@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <vector>
 
 #include "buffer/outline/nearest.h"
@@ -21,10 +22,33 @@ struct Edge {
   bool runs_against(const Edge& other) const {
     return (b.x - a.x) * (other.b.x - other.a.x) + (b.y - a.y) * (other.b.y - other.a.y) < 0;
   }
+  int side_of(const OvCoord& at) const {
+    const double cross = (b.x - a.x) * (at.y - a.y) - (b.y - a.y) * (at.x - a.x);
+    return (cross > 0) - (cross < 0);
+  }
+  // Unless one only goes on where the other ends. Their boxes meet.
+  bool crosses(const Edge& other) const {
+    const bool goes_on = b == other.a || other.b == a;
+    return !goes_on && side_of(other.a) * side_of(other.b) <= 0 &&
+           other.side_of(a) * other.side_of(b) <= 0;
+  }
   bool passes(const OvCoord& place, double reach) const {
     return ov_squared_distance(place, ov_nearest_on_segment(place, a, b)) <= reach * reach;
   }
 };
+
+void add_edges(const int32_t* polygon, const KN_ShapeLayout& layout, int32_t ring,
+               std::vector<Edge>& edges) {
+  KN_Shape_Each_Segment(polygon, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
+    if (a.x != b.x || a.y != b.y) edges.push_back({{a.x, a.y}, {b.x, b.y}});
+  });
+}
+
+std::vector<KN_Mbr> boxes_of(std::span<const Edge> edges) {
+  std::vector<KN_Mbr> boxes(edges.size());
+  std::ranges::transform(edges, boxes.begin(), &Edge::box);
+  return boxes;
+}
 
 }  // namespace
 
@@ -34,16 +58,12 @@ bool KN_Buffer_Has_Sliver(const int32_t* polygon, double width, double length) {
   std::vector<Edge> edges;
   for (int32_t ring = 0; ring < layout.parts; ++ring) {
     const std::size_t before = edges.size();
-    KN_Shape_Each_Segment(polygon, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
-      if (a.x != b.x || a.y != b.y) edges.push_back({{a.x, a.y}, {b.x, b.y}});
-    });
+    add_edges(polygon, layout, ring, edges);
     if (edges.size() == before &&
         KN_Shape_Part_Begin(polygon, layout, ring) < KN_Shape_Part_End(polygon, layout, ring))
       return true;
   }
-  std::vector<KN_Mbr> boxes(edges.size());
-  std::ranges::transform(edges, boxes.begin(), &Edge::box);
-  const KN_BoxTree tree(boxes);
+  const KN_BoxTree tree(boxes_of(edges));
 
   std::vector<int32_t> found;
   const auto is_narrow = [&](const Edge& edge, double share) {
@@ -57,5 +77,18 @@ bool KN_Buffer_Has_Sliver(const int32_t* polygon, double width, double length) {
     const double share = length / std::sqrt(ov_squared_distance(edge.a, edge.b));
     return share < 0.5 ? is_narrow(edge, share) || is_narrow(edge, 1 - share)
                        : is_narrow(edge, 0.5);
+  });
+}
+
+bool KN_Buffer_Crosses_Itself(const int32_t* polygon) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon, KN_PartStarts::marked);
+  std::vector<Edge> edges;
+  for (int32_t ring = 0; ring < layout.parts; ++ring) add_edges(polygon, layout, ring, edges);
+  const KN_BoxTree tree(boxes_of(edges));
+  std::vector<int32_t> found;
+  return std::ranges::any_of(edges, [&](const Edge& edge) {
+    tree.find(edge.box(), found);
+    return std::ranges::any_of(
+        found, [&](int32_t other) { return &edges[other] > &edge && edge.crosses(edges[other]); });
   });
 }

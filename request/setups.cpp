@@ -250,9 +250,7 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{lines()}, kOne, OV_OP_POLYGONIZE};
     case Shape_Color_Map:
       return {{lines()}, kOne, OV_OP_COLOR_MAP};
-    case Shape_Level_Strip:
-      return {{faces()}, "{SEL 1; XDL 1}", OV_OP_DISSOLVE_GROUP};
-    case Shape_Level_Keep:
+    case Shape_Inner_Faces:
       return {{faces()}, kDissolve, OV_OP_DISSOLVE_GROUP};
     case Copy_Lines:
       return {{lines()}, kOne, OV_OP_COPY_LINES, kDefaultPreference};
@@ -515,7 +513,7 @@ constexpr Setup setup_of(KN_Setup setup) {
                           OV_OP_MATCH_POINT_ERRORS);
 
     case Areas_Dissolve_In_Tile:
-      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kLendsStorage | kToleranceOfContext};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, kLendsStorage | kToleranceOfContext};
     case Areas_Clip_Tile:
       return {{areas(), areas(2)},
               kBoth,
@@ -527,7 +525,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Areas_Dissolve_FeatureCache:
       return {{areas()}, kDissolve, OV_OP_DISSOLVE, 0, {kRefineGrid}};
     case Areas_Dissolve_Batch:
-      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kLendsStorage};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, kNoTolerance, {kQuiet}};
     case Areas_Dissolve_Planar:
       return {{areas()}, kDissolve, OV_OP_CHUNK_MASK};
     case Area_Tile_Dissolve:

@@ -46,8 +46,7 @@ enum class KN_Setup {
   Shape_Simplify,         // L; option: kind
   Shape_Faces,            // L
   Shape_Color_Map,        // L; NestingMap
-  Shape_Level_Strip,      // L, earlier root with the faces; ProcessorOption: their level
-  Shape_Level_Keep,       // the same
+  Shape_Inner_Faces,      // L, earlier root with the faces; ProcessorOption: their group
   Copy_Lines,             // L
   Areas_Self_Planar,      // A
   Areas_Self_NonPlanar,   // A

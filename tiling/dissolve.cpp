@@ -15,34 +15,42 @@
 #include "operations/options.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
-#include "tiling/batched_dissolve.h"
+#include "tiling/merge.h"
 
 namespace {
 
 constexpr int32_t kInputSlot = 2;
+constexpr double kBoxReach = 10;       // tolerances
 constexpr double kTilingMargin = 150;  // tolerances, so that a single tile has no seams
 constexpr double kAlikeSpread = 0.2;   // of the mean size
 
-struct Areas {
+// With a box for each that is a little larger than the area, and kept within the limit.
+class Areas {
+ public:
+  Areas(KN_Class& cls, const KN_Mbr& limit) : cache(cls, kInputSlot), limit_(limit) {}
+
+  void add(const KN_Feature& area) {
+    const double reach = kBoxReach * cache.cls.graph->params.xy_tolerance;
+    knfeaturecache_Add_Feature(cache, area);
+    KN_FeatureBoxIndex_Add_Buffered(index, limit_, area, reach);
+  }
+
   knfeaturecache cache;
   KN_FeatureBoxIndex index;
 
-  explicit Areas(KN_Class& cls) : cache(cls, kInputSlot) {}
+ private:
+  const KN_Mbr& limit_;
 };
 
 struct Survey {
-  KN_BatchList list;
   KN_Mbr envelope = KN_EMPTY_MBR;
   double sum = 0, squares = 0;  // of the sizes
 };
 
 Survey fetch(KN_Class& input, const KN_Mbr& limit, Areas& areas) {
-  const double reach = kDissolveBoxReach * input.graph->params.xy_tolerance;
   Survey survey;
   KN_Read_Class(input, KN_Search_In(limit), [&](const KN_Feature& area) {
-    knfeaturecache_Add_Feature(areas.cache, area);
-    KN_FeatureBoxIndex_Add_Buffered(areas.index, limit, area, reach);
-    KN_BatchList_Add(survey.list, area.id, KN_Shape_Segments(KN_Shape_Read_Layout(area.shape)));
+    areas.add(area);
     KN_Mbr_Expand_By_Shape(survey.envelope, area);
     const double size = KN_Shape_Area(area.shape);
     survey.sum += size;
@@ -60,8 +68,8 @@ KN_Mbr tiling_extent(const KN_Mbr& envelope, const KN_GraphParams& params) {
 }
 
 // Areas overlap heavily when there is more of them than ground, and may when all are of one size.
-bool takes_two_stages(const Survey& survey, const KN_Mbr& extent) {
-  const auto count = static_cast<int32_t>(survey.list.entries.size());
+bool takes_two_stages(const knfeaturecache& areas, const Survey& survey, const KN_Mbr& extent) {
+  const int32_t count = areas.features;
   const double ground = KN_Mbr_Area(extent), mean = survey.sum / count;
   const double spread = std::sqrt(std::max(0.0, survey.squares / count - mean * mean));
   const bool two_stages = survey.sum > ground || kAlikeSpread * mean > spread;
@@ -72,9 +80,21 @@ bool takes_two_stages(const Survey& survey, const KN_Mbr& extent) {
         "   Total area / Mbr area : %f\n   Ave area: %f\n   Std area: %f\n   AveArea * 0.2: %f\n"
         "   Total segments: %lld\n   Input Features: %d\n   TwoStageDissolve: %d\n%s",
         kRule, kRule, ground, survey.sum, survey.sum / ground, mean, spread, kAlikeSpread * mean,
-        static_cast<long long>(survey.list.segments), count, two_stages, kRule);
+        static_cast<long long>(areas.segments), count, two_stages, kRule);
   }
   return two_stages;
+}
+
+std::unique_ptr<Areas> merge_neighbours(Areas& areas, const KN_Mbr& limit) {
+  KN_Class& cls = areas.cache.cls;
+  auto fewer = std::make_unique<Areas>(cls, limit);
+  const KN_BufferTarget target{cls, areas.cache.has_z, areas.cache.has_m};
+  KN_Areas_Dissolve_Batches({*cls.graph->context, *cls.graph, areas.cache.description, target}, 1,
+                            areas.cache, areas.index, [&](KN_Feature& area) {
+                              area.id = fewer->cache.largest_id + 1;
+                              fewer->add(area);
+                            });
+  return fewer;
 }
 
 void copy_only_area(knfeaturecache& cache, KN_Class& output) {
@@ -96,19 +116,14 @@ void dissolve_class(const Call& call) {
   const KN_GraphParams& params = call.input.graph->params;
   const KN_Mbr& limit = call.extent ? *call.extent : params.extent;
   const KN_OperationSlot slot(*call.input.graph->context, kInputSlot);
-  auto areas = std::make_unique<Areas>(call.input);
-  Survey survey = fetch(call.input, limit, *areas);
+  auto areas = std::make_unique<Areas>(call.input, limit);
+  const Survey survey = fetch(call.input, limit, *areas);
   if (areas->index.boxes.empty()) return;
 
   const KN_Mbr extent = tiling_extent(survey.envelope, params);
-  const bool two_stages = takes_two_stages(survey, extent);
+  const bool two_stages = takes_two_stages(areas->cache, survey, extent);
   if (areas->cache.features == 1) return copy_only_area(areas->cache, call.output);
-  if (two_stages) {
-    auto fewer = std::make_unique<Areas>(call.input);
-    const KN_Status status = KN_Areas_Dissolve_Batches(limit, call.input, areas->cache,
-                                                       fewer->cache, fewer->index, survey.list);
-    if (status.ok()) areas = std::move(fewer);
-  }
+  if (two_stages) areas = merge_neighbours(*areas, limit);
   KN_Areas_Dissolve_Tiled_Core({extent, areas->cache, areas->index, call.output, call.parts,
                                 call.tile_class, call.start_level, call.bottom_level, call.log});
 }

@@ -14,7 +14,6 @@
 #include "operations/subdivide.h"
 #include "platform/base_library.h"
 #include "runtime/channels.h"
-#include "runtime/engine_state.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
 #include "tiling/base/region_merge.h"
@@ -298,7 +297,7 @@ void run_tiles(Stage& stage, KN_TileTree& tree) {
 void KN_Areas_Dissolve_Tiled_Seams(Stage& stage) {
   KN_RegionMerge_Export_Ids(stage.merge, {.tolerance = stage.graph().params.xy_tolerance},
                             *stage.seam.seam_stores[0]);
-  KN_EngineState_Get().step_total_offset = kSeamSteps;
+  KN_Progress_Place_Steps(stage.context(), 0, kSeamSteps);
   if (!KN_Seams_Finish_Flattened(stage.seam)) return;
   const auto write = [&](KN_ResultWriter& writer, int32_t) {
     writer.memory_cache = stage.context().memory.cache;

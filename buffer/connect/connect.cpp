@@ -172,7 +172,7 @@ class Connector {
 KN_LineConnection KN_Buffer_Lines_Connect(KN_BufferOperation& op) {
   KN_LineConnection connection{{op.options.side, op.tracks > 0}};
   auto chains = std::make_unique<knfeaturecache>(op.input, kBufferCacheSlot);
-  KN_WorkImage image(op.context, kFeatureSlot, op.graph, KN_FTYPE_LINE);
+  KN_WorkImage image(op.context, op.graph, KN_FTYPE_LINE);
   std::vector<InputLine> lines = load_lines(op, image);
   const KN_BufferRun run =
       KN_Run_Setup(KN_Setup::Buffer_Lines_OneSided, {.images = {&image.finish()}});

@@ -60,13 +60,23 @@ bool adds_nothing(std::span<const OvOutlineVertex> loop, const OvPoint& crossing
   return true;
 }
 
+// The points of the line whose loops may go.
+struct Points {
+  int32_t first, last;
+
+  bool gave(const OvOutlineVertex& vertex) const {
+    return first <= vertex.from && vertex.from <= last;
+  }
+};
+
 // Cuts off the first loop that starts with the first segment and may go. What stays of it, two
 // vertices, is put in the place of its last ones: answers how many are then to be passed over.
-std::size_t cut_loop(std::span<OvOutlineVertex> ahead, const OvBufferLine& line,
+std::size_t cut_loop(std::span<OvOutlineVertex> ahead, const OvBufferLine& line, Points points,
                      OvLoopMeasure& measure, KN_BufferCounts& counts) {
+  if (ahead.size() < 2 || !points.gave(ahead[1])) return 0;
   const OvPoint a = ahead[0].at, b = ahead[1].at;
   const OvBox box = box_of(a, b);
-  for (std::size_t j = 2; j <= kLookAhead && j + 1 < ahead.size(); ++j) {
+  for (std::size_t j = 2; j <= kLookAhead && j + 1 < ahead.size() && points.gave(ahead[j]); ++j) {
     if (!box.meets(box_of(ahead[j].at, ahead[j + 1].at))) continue;
     const auto crossing = ov_buffer_segments_relate(a, b, ahead[j].at, ahead[j + 1].at);
     if (!crossing) continue;
@@ -287,19 +297,17 @@ std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint
 
 void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
                       const OvGlobe* globe, OvLoopMeasure& measure) {
-  const bool keeps_caps = style.full() && ov_buffer_spares_detours(outline, line.points.size());
   const auto near_flat_end = [&](bool has_cap, bool at_start) {
-    if (has_cap || keeps_caps) return 0;
+    if (has_cap) return 0;
+    if (style.full()) return 1;  // only the way around the end, which is not covered twice
     return ov_buffer_points_near_end(globe, line.points, at_start, style.distance) - 1;
   };
-  const int32_t first = near_flat_end(style.caps.start, true);
-  const int32_t last = line.last() - near_flat_end(style.caps.end, false);
+  const Points points{near_flat_end(style.caps.start, true),
+                      line.last() - near_flat_end(style.caps.end, false)};
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
   std::size_t kept = 0;
   for (std::span<OvOutlineVertex> ahead = vertices; !ahead.empty();) {
-    const bool searches = ahead.size() > 1 && first <= ahead[1].from && ahead[1].from <= last;
-    const std::size_t cut =
-        searches ? cut_loop(ahead, line, measure, outline.work.buffer_counts) : 0;
+    const std::size_t cut = cut_loop(ahead, line, points, measure, outline.work.buffer_counts);
     if (!cut) vertices[kept++] = ahead.front();
     ahead = ahead.subspan(std::max<std::size_t>(cut, 1));
   }

@@ -31,8 +31,9 @@ class OvLoopMeasure {
 // Replaces a loop of up to 80 segments by its crossing when the piece of the line that made it
 // covers it twice. That is so when the loop lies on one side of a piece that runs one way, inside
 // that piece's buffer, and with the crossing on its rim. Any other loop may be all that covers its
-// inside, or be covered only by loops that go too. So may one near a flat end, behind which the
-// piece has no buffer. Counts in the run's buffer counts. The globe is null in the plane.
+// inside, or be covered only by loops that go too. So may one near the flat end of a one-sided
+// outline, behind which the piece has no buffer. Counts in the run's buffer counts. The globe is
+// null in the plane.
 void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
                       const OvGlobe* globe, OvLoopMeasure& measure);
 

@@ -198,24 +198,26 @@ bool OvGeodesicPen::covers_wedge(const OvBufferJoin& join, int32_t towards) cons
 
 // A detour is cut into many pieces here, so none is made for a wedge that is covered twice.
 void OvGeodesicPen::inner_join(const OvBufferJoin& join) {
+  const double turn = left_turn(join.at, join.after - join.at);
   find_offsets(join.at, join.after);
   const bool trimmed = trim(offsets_.front());
   emit_held();
   const auto loses_wedge = [&] {
     return ov_geodesic_gap(globe_, held_.b, offsets_.front().a) > style_.chord_height &&
-           ov_buffer_makes_detours(outline_, style_, line_.places.size()) &&
-           !(covers_wedge(join, 1) && covers_wedge(join, -1));
+           style_.makes_detour(turn) && !(covers_wedge(join, 1) && covers_wedge(join, -1));
   };
-  if (!trimmed && (style_.favours_left || loses_wedge())) draw_to(line_.places[join.at], join.at);
+  if (!trimmed && (style_.favours_left || loses_wedge()))
+    draw_to(line_.places[join.at], join.at);
+  else if (!trimmed && style_.full() && !style_.round())
+    arc(join.at, line_.segment(join.before, join.at).back_azimuth + OV_QUARTER_TURN, -turn);
   take_up_offsets();
 }
 
 // At a far distance the shortest way across may lead around the back of the globe.
 void OvGeodesicPen::flat_end(const OvBufferJoin& join) {
   if (far_) return draw_to(line_.places[join.at], join.at);
-  if (!ov_buffer_spares_detours(outline_, line_.places.size())) return;
-  for (const OvCoord& at :
-       ov_buffer_flat_way(&globe_, line_.places, join.first, distance_, style_.chord_height))
+  for (const OvCoord& at : ov_buffer_flat_way(&globe_, line_.places, join.first, style_.flat(),
+                                              distance_, style_.chord_height))
     draw_to(at, join.at);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "buffer/outline/nearest.h"
 
@@ -34,6 +35,24 @@ double touching_radius(const OvCoord& direction, const OvCoord& a, const OvCoord
   return to_side >= 0 && dot(a, way) < foot && foot < dot(b, way) ? to_side : to_point;
 }
 
+// What of a convex ring lies on the left of the way from a to b.
+std::vector<OvCoord> left_part(std::span<const OvCoord> ring, const OvCoord& a, const OvCoord& b) {
+  const auto depth = [&](const OvCoord& at) {
+    return (b.x - a.x) * (at.y - a.y) - (b.y - a.y) * (at.x - a.x);
+  };
+  std::vector<OvCoord> part;
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    const OvCoord &from = ring[i ? i - 1 : ring.size() - 1], &to = ring[i];
+    const double before = depth(from), behind = depth(to);
+    if ((before > 0) != (behind > 0)) {
+      const double share = before / (before - behind);
+      part.push_back({from.x + share * (to.x - from.x), from.y + share * (to.y - from.y)});
+    }
+    if (behind > 0) part.push_back(to);
+  }
+  return part;
+}
+
 }  // namespace
 
 OvLineEnd::OvLineEnd(const OvGlobe* globe, std::span<const OvCoord> line, double distance)
@@ -59,6 +78,14 @@ OvCoord OvLineEnd::mapped(const OvCoord& at) const {
                diameter * std::abs(std::tan(sight.length / diameter)));
 }
 
+OvCoord OvLineEnd::unmapped(const OvCoord& at) const {
+  const double turn = ov_degrees(std::atan2(at.y, at.x) - onwards_);
+  const double length = std::hypot(at.x, at.y);
+  if (!globe_) return place(turn, length);
+  const double diameter = 2 * globe_->axis;
+  return place(turn, diameter * std::atan(length / diameter));
+}
+
 OvCoord OvLineEnd::place(double turn, double distance) const {
   const double angle = onwards_ + ov_radians(turn);
   if (globe_)
@@ -77,6 +104,10 @@ double OvLineEnd::reach(double turn) const {
 
 bool OvLineEnd::is_free(double turn) const {
   return reach(turn) >= (1 - kTouch) * distance_;
+}
+
+double OvLineEnd::arc_step(double height) const {
+  return std::min(kMostStep, 2 * ov_degrees(std::acos(std::max(0.0, 1 - height / distance_))));
 }
 
 // Between two of its points, without these. The land is convex, so a chord that is near in its
@@ -99,8 +130,7 @@ void OvLineEnd::add_border(const Ray& from, const Ray& to, double height,
 // limit, and back along the border of the end's land. Answers where it has left the arc.
 double OvLineEnd::add_lobe(double side, double limit, double height, std::vector<Ray>& way) const {
   if (side == limit || is_free(side)) return side;
-  const double step =
-      std::min(kMostStep, 2 * ov_degrees(std::acos(std::max(0.0, 1 - height / distance_))));
+  const double step = arc_step(height);
   double taken = side, free = side;
   while (taken != limit) {
     free = std::clamp(limit, taken - step, taken + step);
@@ -118,13 +148,48 @@ double OvLineEnd::add_lobe(double side, double limit, double height, std::vector
   return free;
 }
 
-std::vector<OvCoord> OvLineEnd::flat_way(double chord_height) const {
+// The part of the end's land that the other's cap covers, as a ring that runs counter-clockwise.
+std::vector<OvCoord> OvLineEnd::shared_land(const OvLineEnd& other, double height) const {
+  const Ray right{-OV_QUARTER_TURN, reach(-OV_QUARTER_TURN)};
+  const Ray left{OV_QUARTER_TURN, reach(OV_QUARTER_TURN)};
+  std::vector<Ray> border{right};
+  add_border(right, left, height, border);
+  border.push_back(left);
+  std::vector<OvCoord> land;
+  for (const Ray& ray : border) land.push_back(mapped(place(ray.turn, ray.length)));
+
+  const auto on_cap = [&](double turn) { return mapped(other.place(turn, distance_)); };
+  const OvCoord start = on_cap(-OV_QUARTER_TURN);
+  OvCoord from = start;
+  for (double turn = -OV_QUARTER_TURN; turn < OV_QUARTER_TURN;) {
+    turn = std::min(turn + arc_step(height), OV_QUARTER_TURN);
+    const OvCoord to = on_cap(turn);
+    land = left_part(land, from, to);
+    from = to;
+  }
+  land = left_part(land, from, start);
+  for (OvCoord& at : land) at = unmapped(at);
+  return land;
+}
+
+// Where the line's ends face each other, each cap covers the other's land as well, so that is taken
+// out once more, by a loop that runs backwards.
+std::vector<OvCoord> OvLineEnd::flat_way(const OvLineEnd* other, double chord_height) const {
   std::vector<Ray> left, right;
   const double parting = add_lobe(OV_QUARTER_TURN, -OV_QUARTER_TURN, chord_height, left);
   add_lobe(-OV_QUARTER_TURN, parting, chord_height, right);
-  left.insert(left.end(), right.rbegin(), right.rend());
   std::vector<OvCoord> way;
   for (const Ray& ray : left) way.push_back(place(ray.turn, ray.length));
+  if (other) {
+    const std::vector<OvCoord> twice = shared_land(*other, chord_height);
+    if (!twice.empty()) {
+      way.push_back(end_);
+      way.insert(way.end(), twice.begin(), twice.end());
+      way.push_back(twice.front());
+      way.push_back(end_);
+    }
+  }
+  for (const Ray& ray : std::views::reverse(right)) way.push_back(place(ray.turn, ray.length));
   return way;
 }
 
@@ -143,9 +208,18 @@ int32_t ov_buffer_points_near_end(const OvGlobe* globe, std::span<const OvCoord>
 
 // What has been out of reach and comes back covers its land by itself.
 std::vector<OvCoord> ov_buffer_flat_way(const OvGlobe* globe, std::span<const OvCoord> line,
-                                        bool at_start, double distance, double chord_height) {
-  const int32_t count = ov_buffer_points_near_end(globe, line, at_start, distance);
-  const std::vector near = at_start ? std::vector(line.begin(), line.begin() + count)
-                                    : std::vector(line.rbegin(), line.rbegin() + count);
-  return OvLineEnd(globe, near, distance).flat_way(chord_height);
+                                        bool at_start, bool both_flat, double distance,
+                                        double chord_height) {
+  const std::vector<OvCoord> reversed(line.rbegin(), line.rend());
+  const std::span<const OvCoord> inwards = at_start ? line : reversed;
+  const std::span<const OvCoord> from_other = at_start ? reversed : line;
+  const auto near_points = [&](std::span<const OvCoord> from_end) {
+    return from_end.first(ov_buffer_points_near_end(globe, from_end, true, distance));
+  };
+  const std::span<const OvCoord> near = near_points(inwards);
+  const bool all_is_near = std::max(near.size(), near_points(from_other).size()) == line.size();
+  if (!both_flat || !all_is_near)
+    return OvLineEnd(globe, near, distance).flat_way(nullptr, chord_height);
+  const OvLineEnd other(globe, from_other, distance);
+  return OvLineEnd(globe, inwards, distance).flat_way(&other, chord_height);
 }

@@ -26,8 +26,8 @@ class OvLineEnd {
   OvCoord place(double turn, double distance) const;
 
   // The way of a full outline from the left of a flat end to its right, without these two corners.
-  // It is empty where that is straight.
-  std::vector<OvCoord> flat_way(double chord_height) const;
+  // It is empty where that is straight. The line's other end is given if that is flat and in reach.
+  std::vector<OvCoord> flat_way(const OvLineEnd* other, double chord_height) const;
 
  private:
   struct Ray {
@@ -35,8 +35,11 @@ class OvLineEnd {
   };
 
   OvCoord mapped(const OvCoord& at) const;
+  OvCoord unmapped(const OvCoord& at) const;
+  double arc_step(double height) const;
   double add_lobe(double side, double limit, double height, std::vector<Ray>& way) const;
   void add_border(const Ray& from, const Ray& to, double height, std::vector<Ray>& way) const;
+  std::vector<OvCoord> shared_land(const OvLineEnd& other, double height) const;
 
   const OvGlobe* const globe_;
   const OvCoord end_;
@@ -54,4 +57,5 @@ int32_t ov_buffer_points_near_end(const OvGlobe* globe, std::span<const OvCoord>
 
 // The flat way at the first or the last point of a line.
 std::vector<OvCoord> ov_buffer_flat_way(const OvGlobe* globe, std::span<const OvCoord> line,
-                                        bool at_start, double distance, double chord_height);
+                                        bool at_start, bool both_flat, double distance,
+                                        double chord_height);

@@ -96,25 +96,40 @@ void OvPlanarPen::arc(const Offset& next, bool labelled) {
 // Two offsets may cross although both run on beyond the centre of their turn. An offset that has
 // lost more than a half at either end would then run backwards.
 void OvPlanarPen::inner_join(const OvBufferJoin& join, Offset& next) {
-  const bool makes_detours = ov_buffer_makes_detours(outline_, style_, line_.points.size());
+  const double turn = within_turn(next.direction - held_.direction);
+  const bool makes_detour = style_.makes_detour(turn);
   const auto loses_half = [&](const Offset& offset, const OvCoord& end, const OvCoord& crossing) {
     const std::span points = line_.points;
     return 4 * ov_squared_distance(end, crossing) >
            ov_squared_distance(points[offset.a_from], points[offset.b_from]);
   };
   std::optional<OvCoord> crossing = ov_buffer_offsets_cross(outline_, held_, next);
-  if (crossing && makes_detours &&
+  if (crossing && makes_detour &&
       (loses_half(held_, held_.b, *crossing) || loses_half(next, next.a, *crossing)))
     crossing.reset();
   if (crossing) held_.b = next.a = *crossing;
   emit_held(false);
-  if (!crossing && makes_detours) outline_.emit_vertex(line_.points[join.at], join.at);
+  if (crossing) return;
+  if (makes_detour)
+    outline_.emit_vertex(line_.points[join.at], join.at);
+  else if (!style_.round())
+    sweep_back(join.at, held_.direction + kQuarterTurn, turn);
+}
+
+// Emits the table's points within a turn to the left that starts in a direction.
+void OvPlanarPen::sweep_back(int32_t centre, double from, double turn) {
+  const OvCoord& c = line_.points[centre];
+  const double step = kFullTurn / circle_points_, r = style_.distance;
+  for (int32_t k = static_cast<int32_t>(from / step) + 1; k * step < from + turn; ++k) {
+    const OvCoord& way = circle_[k % circle_points_];
+    outline_.emit_vertex({c.x + r * way.x, c.y + r * way.y}, centre);
+  }
 }
 
 void OvPlanarPen::flat_end(const OvBufferJoin& join) {
-  if (!ov_buffer_spares_detours(outline_, line_.points.size())) return;
   const double r = style_.distance, height = ov_buffer_chord_height(r, circle_points_);
-  for (const OvCoord& at : ov_buffer_flat_way(nullptr, line_.points, join.first, r, height))
+  for (const OvCoord& at :
+       ov_buffer_flat_way(nullptr, line_.points, join.first, style_.flat(), r, height))
     outline_.emit_vertex(at, join.at);
 }
 

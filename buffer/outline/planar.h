@@ -33,6 +33,7 @@ class OvPlanarPen final : public OvBufferPen {
   void emit_held(bool labelled);
   void arc(const Offset& next, bool labelled);
   void sweep(int32_t centre, double from, double to, int32_t label);
+  void sweep_back(int32_t centre, double from, double turn);
 
   OvOutline& outline_;
   const OvBufferLine& line_;

@@ -197,6 +197,19 @@ bool draw(Run& run, const OvBufferLine& line, const OvBufferStyle& style, bool d
   return pen.crossed_edge();
 }
 
+// Around a ring whose inside is covered already: the offset of its outer side is enough. Where
+// there are other rings it must not cover what lies in it, and is closed along the ring.
+void draw_outer_side(Run& run, const OvBufferLine& line, OvBufferStyle style, bool is_only_ring) {
+  std::vector<OvCoord> points(line.points.begin(), line.points.end());
+  points.push_back(points[1]);  // the turn at the start belongs to the outline
+  const OvBufferLine ring{points};
+  style.side = OvBufferSide::left;
+  style.caps = {false, false};
+  OvPlanarPen pen(run.outline, ring, style);
+  ov_buffer_line_side_pass1(pen, ring, style);
+  is_only_ring ? run.outline.close() : pen.close_along_line();
+}
+
 // Each point has its own pole to heed, whatever the box of its feature says.
 void draw_circle(Run& run, const OvBufferLine& points, int32_t point, const OvBufferStyle& style) {
   if (!run.globe) return OvPlanarPen(run.outline, points, style).circle(point);
@@ -264,6 +277,7 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
                             const OvBufferStretch& stretch, bool last_zone, OvBufferSide needed,
                             std::vector<OvCoord>* vertices) {
   return run(request, Labels::become_sources, [&](Run& run) {
+    const bool is_only_ring = !run.seek(kFirstRecord + 1);
     run.go_to(stretch);
     run.require_single_heights();
     const OvBufferStyle style{.distance = std::abs(distance),
@@ -275,8 +289,13 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
     if (run.globe && needed == OvBufferSide::right)
       std::reverse(run.record.coords.begin(), run.record.coords.begin() + std::ssize(line.points));
     if (vertices) vertices->assign(line.points.begin(), line.points.end());
-    draw(run, line, style,
-         !request.SkipDelooping && (run.globe || line.points.size() > kShortRing));
+    const bool is_whole_ring =
+        line.points.size() > 3 && line.closed() && line.values.empty() && line.sources.empty();
+    if (!run.globe && needed == OvBufferSide::left && is_whole_ring)
+      draw_outer_side(run, line, style, is_only_ring);
+    else
+      draw(run, line, style,
+           !request.SkipDelooping && (run.globe || line.points.size() > kShortRing));
     run.write(line, 1, run.record.feature);
   });
 }

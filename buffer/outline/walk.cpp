@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr std::size_t kFewPoints = 100;
 constexpr int32_t kMostPassedOver = 32;  // points in a row
 
 // How many lines end at a point; 1 without a table.
@@ -75,16 +74,6 @@ std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const O
                                                   outline.to_grid(held.a), outline.to_grid(held.b));
   if (!crossing) return std::nullopt;
   return outline.from_grid(*crossing);
-}
-
-bool ov_buffer_makes_detours(const OvOutline& outline, const OvBufferStyle& style,
-                             std::size_t points) {
-  if (!style.full()) return true;
-  return !(style.caps.start && style.caps.end) && !ov_buffer_spares_detours(outline, points);
-}
-
-bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points) {
-  return points > kFewPoints || outline.work.params->request.SkipDelooping;
 }
 
 void ov_buffer_line_full(OvBufferPen& pen, OvOutline& outline, const OvBufferLine& line,

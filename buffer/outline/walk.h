@@ -6,10 +6,12 @@
 //
 // An inner join whose offsets do not cross goes straight from one to the next, and a ring is drawn
 // as an open line with two caps. What that encloses twice or backwards lies inside the buffer, so
-// the dissolve's count of windings makes both right. A straight step leaves out the wedge between
-// itself and the line's vertex, though, which only the whole of a round outline makes up for. Any
-// other goes by way of the vertex. On a line of many points those detours would cross each other
-// too often, so there a full outline keeps some of the cap at each flat end instead (line_end.h).
+// the dissolve's count of windings makes both right: it is the number of stretches of the line
+// within reach of a place. A straight step leaves out the wedge between itself and the line's
+// vertex, though, which only the whole of a round outline makes up for. So a one-sided outline goes
+// by way of the vertex. One with flat ends does so at corners alone, since many such detours would
+// all cross each other; at other joins it follows the arc back, and of its caps it keeps what is
+// not an end's own land (line_end.h).
 
 #include <optional>
 
@@ -32,6 +34,13 @@ struct OvBufferStyle {
   double slack = 0;  // a one-sided one may pass over points so near to the way between two others
 
   bool full() const { return side == OvBufferSide::full; }
+  bool round() const { return caps.start && caps.end; }
+  bool flat() const { return !caps.start && !caps.end; }
+
+  // Whether an inner join that turns by so many degrees goes by way of its vertex.
+  bool makes_detour(double turn) const { return !full() || (!round() && turn > kCorner); }
+
+  static constexpr double kCorner = 45;  // smaller turns belong to a curve
 };
 
 // A line gets caps if its ends are round or it is closed. With a table of line ends in the request,
@@ -60,14 +69,6 @@ struct OvBufferOffset {
 // Where two offsets cross on the grid.
 std::optional<OvCoord> ov_buffer_offsets_cross(const OvOutline& outline, const OvBufferOffset& held,
                                                const OvBufferOffset& next);
-
-// Whether the inner joins of a line of so many points go by way of their vertices.
-bool ov_buffer_makes_detours(const OvOutline& outline, const OvBufferStyle& style,
-                             std::size_t points);
-
-// Whether a flat end of a full outline has to make up for detours that are not made. The last
-// attempt at a line, which leaves its loops in, makes none.
-bool ov_buffer_spares_detours(const OvOutline& outline, std::size_t points);
 
 // Draws one outline of one line. It holds the offset of the segment that it is on, since only the
 // next join tells where that ends.

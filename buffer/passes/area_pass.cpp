@@ -43,32 +43,36 @@ class AreaPass {
     KN_Buffer_Adjust_Chord_Height(op.graph, op.context, given_, {.prints = true});
   }
 
-  void buffer(KN_Feature& area, bool is_last) {
+  void buffer(KN_Feature& area) {
     // Long straight walls make no loops worth looking for.
     const bool no_clean = !op_.globe && pass_.zone.first() &&
                           KN_Buffer_Is_Angular(op_.profile.angularity) &&
                           op_.profile.segment_ratio > kLongSegments;
-    if (attempt(area, no_clean, is_last)) return;
+    if (attempt(area, no_clean)) return;
 
     // The group may hold the work of other areas, which a planar pass cannot make again.
     if (!(is_red_ && op_.options.planar())) {
       start_retry("First retry -- no buffer clean");
-      if (attempt(area, true, is_last)) return;
+      if (attempt(area, true)) return;
       start_retry("Second retry -- input simplification");
-      if (attempt_simplified(area, is_last)) return;
+      if (attempt_simplified(area)) return;
     }
-    log_line("No output - recovery failed");
-    throw KN_STATUS_BUFFER_FAILED;
+    give_up();
   }
 
   void finish() {
-    if (is_red_) red_.finish();
+    if (is_red_ && !run([&] { red_.finish(); }, nullptr)) give_up();
     if (KN_Log_Enabled())
       KN_Log_Print(KN_Log_Stream(), "    Raw buffer dissolves: %d\n    Group dissolves: %d\n",
                    red_.raw_dissolves, red_.group_dissolves);
   }
 
  private:
+  [[noreturn]] void give_up() {
+    log_line("No output - recovery failed");
+    throw KN_STATUS_BUFFER_FAILED;
+  }
+
   void start_retry(const char* announcement) {
     images_.outlines.renew();
     images_.group.renew();
@@ -76,7 +80,7 @@ class AreaPass {
   }
 
   // An area of which simplifying leaves nothing would vanish without a word, so that fails too.
-  bool attempt_simplified(KN_Feature area, bool is_last) {
+  bool attempt_simplified(KN_Feature area) {
     KN_Buffer_Unmark_Holes(area.shape);
     KN_SimplifiedShape simple;
     try {
@@ -88,18 +92,26 @@ class AreaPass {
     }
     area.shape = simple.shape.data();
     area.parentage = simple.parentage_or_null();
-    return simple.parts() > 0 && attempt(area, true, is_last);
+    return simple.parts() > 0 && attempt(area, true);
   }
 
-  // False when the area is to be tried again in this zone.
-  bool attempt(KN_Feature& area, bool no_clean, bool is_last) {
+  bool attempt(KN_Feature& area, bool no_clean) {
+    return run(
+        [&] {
+          if (is_red_)
+            red_.buffer(area, given_, no_clean);
+          else
+            KN_Buffer_Dissolve_Run(op_, pass_, images_, area, given_, no_clean);
+        },
+        &area);
+  }
+
+  // Works on one area, or on what has piled up of all. False when it failed in a way that asks for
+  // another attempt in this zone.
+  template <class Work>
+  bool run(Work work, const KN_Feature* area) {
     const KN_RefusalWatch watch;
-    const KN_Status status = KN_Run_Operation([&] {
-      if (is_red_)
-        red_.buffer(area, given_, no_clean, is_last);
-      else
-        KN_Buffer_Dissolve_Run(op_, pass_, images_, area, given_, no_clean);
-    });
+    const KN_Status status = KN_Run_Operation(work);
     switch (status.code) {
       case 0:
         return true;
@@ -111,7 +123,7 @@ class AreaPass {
       case OV_STORE_CONTRADICTION:
         break;
       default:
-        KN_BufferLog_Report_Failure(op_.context, area, status);
+        if (area) KN_BufferLog_Report_Failure(op_.context, *area, status);
     }
     throw status;
   }
@@ -138,7 +150,8 @@ void KN_Buffer_Areas_DoFeature(KN_BufferOperation& op, KN_BufferPass& pass) {
   KN_Buffer_Each_Feature(input, [&](KN_Feature& area) {
     KN_ClassImage_Poll(*input.image);
     KN_Check(KN_Class_Transform_Feature(&op.input, true, &area));
-    areas.buffer(area, ++done == input.features);
+    areas.buffer(area);
+    ++done;
     if (done - reported < kStepsPerReport) return;
     KN_Progress_Steps_Completed(context, kStepsPerReport);
     reported = done;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "buffer/clear_outline.h"
 #include "buffer/passes/side_split.h"
 #include "host/shape_measures.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"
+#include "tiling/merge.h"
 
 namespace {
 
@@ -52,7 +54,7 @@ class Attempt {
         line_(line.shape.feature()),
         how_(how),
         outlining_{values, how.no_clean, nullptr},
-        image_(context, kFeatureSlot, op_.graph, KN_FTYPE_LINE) {
+        image_(context, op_.graph, KN_FTYPE_LINE) {
     if (run.connection && run.green_first()) {  // else every end has a cap anyway
       outlining_.ends = &ends_.emplace();
       fill_endpoint_index(*ends_, line);
@@ -144,15 +146,31 @@ class Attempt {
   }
 
   KN_LineResult red() {
-    if (!run_.red_only())
-      return op_.tracks ? KN_LineResult{.polygons = draw_on_tracks()}
-                        : KN_LineResult{.outlines = draw_all()};
-    KN_OutlinePile pile(op_, run_.most_outlines);
-    if (op_.tracks)
-      for (KN_KeptShape& polygon : draw_on_tracks()) pile.add(std::move(polygon));
-    else
-      for (const KN_Stretch& stretch : stretches_) pile.add(draw(stretch));
-    return {pile.finish(KN_BufferPieces::by_parts)};
+    if (run_.red_only()) return {finish_alone()};
+    return op_.tracks ? KN_LineResult{.polygons = draw_on_tracks()}
+                      : KN_LineResult{.outlines = draw_all()};
+  }
+
+  KN_KeptShapes finish_alone() {
+    KN_KeptShapes polygons;
+    if (op_.tracks) {
+      polygons = draw_on_tracks();
+    } else {
+      std::vector<KN_LineOutline> outlines = draw_all();
+      if (outlines.size() == 1)
+        return KN_Buffer_Dissolve_Outlines(
+            op_, context_, outlines, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
+      KN_OutlinePile pile;
+      for (KN_LineOutline& outline : outlines) pile.add(std::move(outline));
+      pile.each_group(op_.graph.params.extent, [&](std::span<KN_LineOutline> group) {
+        std::ranges::move(KN_Buffer_Dissolve_Outlines(op_, context_, group, kGroupDissolve),
+                          std::back_inserter(polygons));
+      });
+    }
+    polygons =
+        KN_Merge_Neighbours({context_, op_.graph, op_.staged, op_.target}, std::move(polygons));
+    return KN_Buffer_Dissolve_Group(op_, context_, polygons, KN_Setup::Buffer_Band_Dissolve,
+                                    KN_BufferPieces::by_parts);
   }
 
   const KN_LineRun& run_;
@@ -173,6 +191,12 @@ std::optional<KN_LineResult> KN_Buffer_Lines_Attempt(const KN_LineRun& run, KN_C
                                                      KN_BufferLine& line,
                                                      const KN_BufferValues& values,
                                                      const KN_LineTry& how) {
+  if (run.red_only() && !how.green && !how.mirrored && !how.no_clean)
+    if (auto buffer = KN_Buffer_Clear_Outline(run.op, line.shape.feature(), values)) {
+      KN_LineResult result;
+      result.buffers.push_back(std::move(*buffer));
+      return result;
+    }
   if (!how.mirrored) return Attempt(run, context, line, values, how).run();
 
   KN_BufferLine mirrored = line;

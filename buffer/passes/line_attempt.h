@@ -57,9 +57,7 @@ struct KN_LineRun {
   bool no_split;                        // zones may not be halved
   KN_LineAttempt attempt;
 
-  // Of the red pass.
-  int32_t stretch_vertices = kStretchVertices;
-  int32_t most_outlines = 200'000;
+  int32_t stretch_vertices = kStretchVertices;  // of the red pass
 
   bool green_first() const { return op.options.one_sided() || op.options.flat(); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "buffer/log.h"
@@ -59,12 +60,14 @@ class LinePass : Zone {
     int32_t done = 0;
     while (KN_Feature* feature = knfeaturecache_Next_Feature(input)) {
       buffer(*feature, run.green_first());
-      if (pile_ && pile_->full()) empty_pile(false);
+      if (pile_.full()) empty_pile();
       if (++done % kStepsPerReport == 0) KN_Progress_Steps_Completed(op.context, kStepsPerReport);
     }
-    if (pile_) empty_pile(true);
+    if (!pile_.empty())
+      pile_.is_small() && op.buffers->features == 0 ? finish_pile() : empty_pile();
     KN_Progress_Steps_Completed(op.context, input.features - (done - done % kStepsPerReport));
     knfeaturecache_Release_Feature(input);
+    if (piles_up_ && !pass.zone.last && !pass.direct) KN_Buffer_Dissolve_Zone(op);
     return std::move(dropped);
   }
 
@@ -74,12 +77,23 @@ class LinePass : Zone {
     std::optional<KN_LineResult> result = KN_Buffer_Line_With_Recovery(
         run, op.context, pass.zone, line, green,
         [&](KN_Status failure) { KN_BufferLog_Report_Failure(op.context, feature, failure); });
-    if (!result)
+    if (!result) {
       dropped.push_back(line.id);
-    else if (op.to_lines || (result->outlines.empty() && result->polygons.empty()))
-      keep(*result, &feature, true);
-    else
-      add_to_pile(line.id, *result);
+      return;
+    }
+    const bool waits = !op.to_lines && !result->outlines.empty();
+    const bool in_pieces = !result->polygons.empty();
+    if (waits) {
+      pile_tolerance_ = std::min(pile_tolerance_, result->tolerance);
+      for (KN_LineOutline& outline : result->outlines) {
+        outline.line = line.id;
+        pile_.add(std::move(outline));
+      }
+    } else {
+      if (in_pieces) result->buffers = std::move(result->polygons);
+      keep(*result, &feature, !in_pieces);
+    }
+    piles_up_ |= waits || in_pieces;
   }
 
   // What one dissolve has given in the form that the host wants needs no other, while it is alone.
@@ -88,49 +102,35 @@ class LinePass : Zone {
     hand_over(result, line);
   }
 
-  void add_to_pile(int64_t id, KN_LineResult& result) {
-    if (!pile_) pile_.emplace(op, run.most_outlines);
-    piled_.push_back(id);
-    pile_tolerance_ = std::min(pile_tolerance_, result.tolerance);
-    work_on_pile([&] {
-      for (KN_LineOutline& outline : result.outlines) pile_->add(std::move(outline));
-      for (KN_KeptShape& polygon : result.polygons) pile_->add(std::move(polygon));
-    });
-  }
-
-  void empty_pile(bool ends_zone) {
-    const bool is_all = ends_zone && op.buffers->features == 0;
-    KN_LineResult result{.tolerance = pile_tolerance_};
-    const bool dissolved = work_on_pile([&] {
-      result.buffers =
-          pile_->finish(is_all ? KN_BufferPieces::by_parts : KN_BufferPieces::polygons);
-    });
-    if (!dissolved) return;
-    drop_pile();
-    keep(result, nullptr, is_all);
-  }
-
-  // When that fails, each line of the pile is buffered by itself.
-  template <class Work>
-  bool work_on_pile(Work work) {
-    op.context.buffer.tolerance_override = pile_tolerance_;
-    const KN_RefusalWatch watch;
-    const KN_Status status = KN_Run_Operation(work);
-    if (status.ok()) return true;
-    if (watch.host_refused() || !KN_Buffer_Line_May_Recover(status)) throw status;
-    for (const int64_t id : drop_pile()) buffer(again(id), true);
-    return false;
-  }
-
-  std::vector<int64_t> drop_pile() {
-    pile_.reset();
+  void empty_pile() {
+    pile_.each_group(op.graph.params.extent,
+                     [&](std::span<KN_LineOutline> group) { dissolve(group, kGroupDissolve); });
     pile_tolerance_ = DBL_MAX;
-    return std::exchange(piled_, {});
   }
 
-  std::optional<KN_OutlinePile> pile_;  // while it holds something
-  std::vector<int64_t> piled_;          // the lines in it
-  double pile_tolerance_ = DBL_MAX;     // the least of theirs
+  void finish_pile() {
+    pile_.each_group(op.graph.params.extent, [&](std::span<KN_LineOutline> group) {
+      dissolve(group, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
+    });
+  }
+
+  // When that fails, each of their lines is buffered by itself.
+  void dissolve(std::span<KN_LineOutline> outlines, const KN_OutlineDissolve& how) {
+    op.context.buffer.tolerance_override = pile_tolerance_;
+    KN_LineResult result{.tolerance = pile_tolerance_};
+    const KN_RefusalWatch watch;
+    const KN_Status status = KN_Run_Operation(
+        [&] { result.buffers = KN_Buffer_Dissolve_Outlines(op, op.context, outlines, how); });
+    if (status.ok()) return keep(result, nullptr, how.pieces == KN_BufferPieces::by_parts);
+    if (watch.host_refused() || !KN_Buffer_Line_May_Recover(status)) throw status;
+    std::set<int64_t> lines;
+    for (const KN_LineOutline& outline : outlines) lines.insert(outline.line);
+    for (const int64_t id : lines) buffer(again(id), true);
+  }
+
+  KN_OutlinePile pile_;
+  double pile_tolerance_ = DBL_MAX;
+  bool piles_up_ = false;  // buffers that overlap each other
 };
 
 // ---- On tracks

@@ -69,7 +69,7 @@ class Recovery {
     const bool splits = op_.options.one_sided() && !op_.to_lines;
     const bool counts = KN_Log_Enabled() && (on_track_ || run_.green_first());
     if (!splits && !counts) return false;
-    KN_WorkImage image(context_, kFeatureSlot, op_.graph, KN_FTYPE_LINE);
+    KN_WorkImage image(context_, op_.graph, KN_FTYPE_LINE);
     KN_Buffer_Load_Feature(image, op_.source, line_.shape.feature());
     const bool meets_itself = KN_Overlay_Check_Single_Input(*image);
     context_.buffer.stats.self_intersecting += meets_itself;

@@ -6,10 +6,11 @@
 #include "buffer/winding.h"
 #include "host/shape_measures.h"
 #include "ovproc/run/line_tests.h"
+#include "tiling/merge.h"
 
 namespace {
 
-constexpr int64_t kMostPiledSegments = 1'000'000, kMostGroupRings = 200'000;
+constexpr int64_t kGroupSegments = 500, kMostPiledSegments = 1'000'000;
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
   return KN_Shape_Read_Layout(kept.feature().shape);
@@ -100,7 +101,7 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
                                           std::span<KN_LineOutline> outlines,
                                           const KN_OutlineDissolve& how) {
   ++context.buffer.stats.buffer_dissolves;
-  KN_WorkImage image(context, kOutlineSlot, op.graph);
+  KN_WorkImage image(context, op.graph);
   for (KN_LineOutline& outline : outlines) KN_Buffer_Stage_Outline(op, image, outline);
   const KN_RefusalWatch watch;
   try {
@@ -119,7 +120,7 @@ KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context&
                                        KN_KeptShapes& group, KN_Setup setup,
                                        KN_BufferPieces pieces) {
   ++context.buffer.stats.group_dissolves;
-  KN_WorkImage image(context, kGroupSlot, op.graph);
+  KN_WorkImage image(context, op.graph);
   for (KN_KeptShape& area : std::exchange(group, {})) image.add(op.staged, area.feature());
   const KN_BufferRun run =
       setup == KN_Setup::Buffer_Band_Dissolve
@@ -131,39 +132,34 @@ KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context&
 // ---- The pile
 
 void KN_OutlinePile::add(KN_LineOutline outline) {
-  if (std::ssize(outlines_) > most_outlines_ || outline_segments_ > kMostPiledSegments)
-    move_outlines_to_group();
-  outline_segments_ += KN_Shape_Segments(layout_of(outline.shape));
+  segments_ += KN_Shape_Segments(layout_of(outline.shape));
   outlines_.push_back(std::move(outline));
 }
 
-void KN_OutlinePile::add(KN_KeptShape polygon) {
-  const KN_ShapeLayout layout = layout_of(polygon);
-  group_segments_ += KN_Shape_Segments(layout);
-  group_rings_ += layout.parts;
-  group_.push_back(std::move(polygon));
-}
-
 bool KN_OutlinePile::full() const {
-  return group_rings_ > kMostGroupRings || group_segments_ > kMostPiledSegments;
+  return segments_ > kMostPiledSegments;
 }
 
-KN_KeptShapes KN_OutlinePile::finish(KN_BufferPieces pieces) {
-  if (group_.empty()) return dissolve_outlines(pieces);
-  if (!outlines_.empty()) move_outlines_to_group();
-  const KN_Setup setup =
-      op_.tracks ? KN_Setup::Buffer_Band_Dissolve : KN_Setup::Buffer_Final_Dissolve;
-  return KN_Buffer_Dissolve_Group(op_, op_.context, group_, setup, pieces);
+bool KN_OutlinePile::is_small() const {
+  return segments_ <= kGroupSegments || outlines_.size() == 1;
 }
 
-KN_KeptShapes KN_OutlinePile::dissolve_outlines(KN_BufferPieces pieces) {
-  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
-  outline_segments_ = 0;
-  return KN_Buffer_Dissolve_Outlines(op_, op_.context, outlines,
-                                     {KN_Setup::Buffer_Dissolve, true, pieces});
-}
-
-void KN_OutlinePile::move_outlines_to_group() {
-  for (KN_KeptShape& polygon : dissolve_outlines(KN_BufferPieces::polygons))
-    add(std::move(polygon));
+void KN_OutlinePile::each_group(const KN_Mbr& extent,
+                                const std::function<void(std::span<KN_LineOutline> group)>& use) {
+  std::vector<std::pair<uint64_t, std::size_t>> order;
+  for (KN_LineOutline& outline : outlines_) {
+    const KN_Mbr box = KN_Shape_Get_Envelope(outline.shape.feature().shape);
+    order.emplace_back(KN_Place_On_Curve(box, extent), order.size());
+  }
+  std::ranges::sort(order);
+  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {}), group;
+  segments_ = 0;
+  for (int64_t segments = 0; const auto& [place, number] : order) {
+    segments += KN_Shape_Segments(layout_of(outlines[number].shape));
+    group.push_back(std::move(outlines[number]));
+    if (segments < kGroupSegments && number != order.back().second) continue;
+    use(group);
+    group.clear();
+    segments = 0;
+  }
 }

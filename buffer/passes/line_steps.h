@@ -11,14 +11,13 @@
 #include "buffer/passes/tracks.h"
 #include "runtime/keyed_tables.h"
 
-using KN_KeptShapes = std::vector<KN_KeptShape>;
-
 // What a vertex of an outline gets where several of the line's meet.
 constexpr KN_VertexMethods kLeastValues{KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM, KN_ADJUST_MINIMUM};
 
 struct KN_LineOutline {
   KN_KeptShape shape;
-  int32_t tags[2];  // of a one-sided one: its first and last vertex along the line, from 1
+  int32_t tags[2] = {};  // of a one-sided one: its first and last vertex along the line, from 1
+  int64_t line = 0;      // whose it is, in a pile
 };
 
 // How the stretches of one line are outlined.
@@ -53,6 +52,10 @@ struct KN_OutlineDissolve {
   KN_BufferPieces pieces;
 };
 
+// Of a group in a pile. The tolerance is left to the last dissolve of the buffer.
+constexpr KN_OutlineDissolve kGroupDissolve{KN_Setup::Buffer_Group_Dissolve, false,
+                                            KN_BufferPieces::polygons};
+
 // What the outlines run around. When the dissolve fails with 109 it is found face by face.
 KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Context& context,
                                           std::span<KN_LineOutline> outlines,
@@ -63,30 +66,24 @@ KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context&
                                        KN_KeptShapes& group, KN_Setup setup,
                                        KN_BufferPieces pieces);
 
-// The work of the red pass that waits for a dissolve, in the operation's context. Outlines are
-// dissolved into a group of polygons when they are many; tracks add to the group themselves. After
-// a failure the pile can only be dropped.
+// Outlines that wait to be dissolved. They cross each other so often that the time of one run over
+// all would grow with the square of their number, so each run gets a few neighbours.
 class KN_OutlinePile {
  public:
-  KN_OutlinePile(const KN_BufferOperation& op, int32_t most_outlines)
-      : op_(op), most_outlines_(most_outlines) {}
-
   void add(KN_LineOutline outline);
-  void add(KN_KeptShape polygon);
+  bool empty() const { return outlines_.empty(); }
 
-  // Whether the group is as large as one run should be.
+  // Whether memory should hold no more of them.
   bool full() const;
 
-  // The union of all that was added.
-  KN_KeptShapes finish(KN_BufferPieces pieces);
+  // Whether they are one group.
+  bool is_small() const;
+
+  // Takes all out and gives them to `use`, group by group.
+  void each_group(const KN_Mbr& extent,
+                  const std::function<void(std::span<KN_LineOutline> group)>& use);
 
  private:
-  KN_KeptShapes dissolve_outlines(KN_BufferPieces pieces);
-  void move_outlines_to_group();
-
-  const KN_BufferOperation& op_;
-  const int32_t most_outlines_;
   std::vector<KN_LineOutline> outlines_;
-  KN_KeptShapes group_;
-  int64_t outline_segments_ = 0, group_segments_ = 0, group_rings_ = 0;
+  int64_t segments_ = 0;
 };

@@ -3,62 +3,99 @@
 #include <algorithm>
 #include <cmath>
 
+#include "buffer/clear_outline.h"
 #include "buffer/holes.h"
 #include "buffer/outline/deloop.h"
 #include "buffer/passes/tracks.h"
+#include "buffer/slivers.h"
 #include "runtime/profile_clock.h"
 
 namespace {
 
-// Records in an image above which it is dissolved.
-constexpr int32_t kMostOutlines = 200'000, kMostInGroup = 50'000;
+constexpr int32_t kMostOutlines = 200'000;  // records in an image, above which it is dissolved
 
 }  // namespace
 
-void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean,
-                            bool is_last) {
+void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op_.graph, op_.context, pass_, feature, given, true);
   if (!no_clean && !op_.globe)
     KN_Buffer_Count_Closing_Holes(feature.shape, values, op_.context.buffer.stats);
+  if (!op_.options.planar() && pass_.zone.first() && pass_.zone.last &&
+      KN_Buffer_Keep_Clear(op_, feature, values, &feature))
+    return;
   KN_Buffer_Load_Feature(images_.feature, op_.source, feature);
   const KN_StretchTable stretches = KN_StretchTable_Fill_Rings(*images_.feature);
   if (stretches.empty()) return;
 
   const double scrub_height = std::fmax(given.chord_height, values.chord_height);
+  const bool relies_on_rings = op_.previous && !op_.globe && feature.second_id != kSliverMark;
   const Area area{
-      feature, {values, pass_.zone, no_clean}, {values.distance, scrub_height}, is_last};
+      feature, {values, pass_.zone, no_clean, relies_on_rings}, {values.distance, scrub_height}};
   on_tracks_ ? draw_on_tracks(area, stretches) : draw_in_sequence(area, stretches);
-
-  const bool waits = op_.options.planar() && !pass_.zone.last && !is_last;
-  if (images_.group.records() > (waits ? kMostInGroup : 0)) dissolve_group(&area);
+  if (images_.group.records() > 0) dissolve_group(area);
+  if (pile_.full()) empty_pile();
 }
 
 void KN_AreaRedPass::finish() {
-  if (images_.group.records() > 0) dissolve_group(nullptr);
+  if (!pile_.empty()) empty_pile();
+  if (op_.options.planar() && !KN_Buffer_Dissolve_Few(op_, pass_) && !pass_.zone.last)
+    KN_Buffer_Dissolve_Zone(op_);
+}
+
+// To planar buffers: a polygon that the last dissolve takes up.
+void KN_AreaRedPass::add_piece(const KN_Feature& polygon) {
+  KN_Buffer_Keep(op_, polygon, nullptr);
+}
+
+void KN_AreaRedPass::empty_pile() {
+  pile_.each_group(op_.graph.params.extent, [&](std::span<KN_LineOutline> group) {
+    ++raw_dissolves;
+    for (KN_KeptShape& polygon :
+         KN_Buffer_Dissolve_Outlines(op_, op_.context, group, kGroupDissolve))
+      add_piece(polygon.feature());
+  });
 }
 
 void KN_AreaRedPass::draw_in_sequence(const Area& area, const KN_StretchTable& stretches) {
+  const auto draw = [&](const KN_Stretch& stretch, const KN_BufferSink& sink) {
+    KN_Buffer_Draw_Area_Stretch(op_, area.how, stretch, images_.feature, sink, false);
+  };
+  if (op_.options.planar()) {
+    add_piece(area.feature);
+    for (const KN_Stretch& stretch : stretches)
+      draw(stretch, [&](KN_Feature& outline) { pile_.add({KN_KeptShape(outline)}); });
+    return;
+  }
+
+  // Outlines are counted by how often they run around a place. In an area that crosses itself one
+  // half would be taken off the other, so that has to wait for the group.
   KN_WorkImage& outlines = images_.outlines;
-  outlines.add(op_.source, area.feature);
-  const int32_t dissolves_before = op_.options.planar() ? 0 : raw_dissolves;
+  const bool waits = KN_Buffer_Crosses_Itself(area.feature.shape);
+  (waits ? images_.group : outlines).add(op_.source, area.feature);
+  const int32_t dissolves_before = raw_dissolves;
   for (const KN_Stretch& stretch : stretches) {
-    KN_Buffer_Draw_Area_Stretch(op_, area.how, stretch, images_.feature, outlines, false);
+    draw(stretch, KN_Buffer_Stage(op_, outlines));
     if (!stretch.ends_record && outlines.records() <= kMostOutlines) continue;
-    const bool ends_work = &stretch == &stretches.back() && (area.is_last || !op_.options.planar());
-    dissolve_outlines(area, ends_work && raw_dissolves == dissolves_before);
+    const bool completes =
+        &stretch == &stretches.back() && raw_dissolves == dissolves_before && !waits;
+    dissolve_outlines(area, completes);
   }
 }
 
 void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& stretches) {
   const KN_ProfileScope clock("function");
-  images_.group.add(op_.source, area.feature);
+  const KN_BufferSink sink = op_.options.planar() ? [&](KN_Feature& polygon) { add_piece(polygon); }
+                                                  : KN_Buffer_Stage(op_, images_.group);
+  KN_Feature whole = area.feature;
+  sink(whole);
   std::vector<std::vector<OvCoord>> drawn(std::max(op_.tracks, 1) +
                                           1);  // the last stretch of each track
   const auto drawing = [&](KN_AreaOutlining how) -> KN_DrawStretch {
     return [&, how](int32_t track, const KN_Stretch& stretch, KN_WorkImage& feature,
                     KN_WorkImage& outlines) {
-      KN_Buffer_Draw_Area_Stretch(op_, how, stretch, feature, outlines, false, &drawn[track]);
+      KN_Buffer_Draw_Area_Stretch(op_, how, stretch, feature, KN_Buffer_Stage(op_, outlines), false,
+                                  &drawn[track]);
     };
   };
 
@@ -71,8 +108,8 @@ void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& str
   const KN_BandCheck check{passes, drawing({values, pass_.zone, true})};
   const bool checks = op_.globe && op_.options.multi_part() && !area.how.no_clean &&
                       pass_.zone.first() && pass_.zone.last;
-  KN_BufferTracks_Run(op_, area.feature, KN_FTYPE_AREA, stretches, drawing(area.how),
-                      KN_Buffer_Stage(op_, images_.group), checks ? &check : nullptr);
+  KN_BufferTracks_Run(op_, area.feature, KN_FTYPE_AREA, stretches, drawing(area.how), sink,
+                      checks ? &check : nullptr);
 }
 
 // A dissolve that completes the buffer, having had all its pieces, goes past the group.
@@ -81,31 +118,26 @@ void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
   const KN_BufferRun run =
       KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve, {OV_CRACK_OVERFLOW});
   if (completes)
-    keep(*run, &area, false);
+    keep(*run, area, false);
   else
     KN_Buffer_Write(op_, *run, KN_Buffer_By_Parts(op_), KN_Buffer_Stage(op_, images_.group));
-  pass_.direct = completes;
   images_.outlines.renew();
 }
 
-// Without an area, of planar buffers that have waited.
-void KN_AreaRedPass::dissolve_group(const Area* area) {
+void KN_AreaRedPass::dissolve_group(const Area& area) {
   ++group_dissolves;
   const KN_RoleChange factor(op_.context.buffer.tolerance_factor,
                              on_tracks_ ? 1 : pass_.zone.tolerance_factor);
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.group, KN_Setup::Buffer_Final_Dissolve);
-  keep(*run, area, area && pass_.zone.last && op_.options.multi_part());
-  pass_.direct = group_dissolves == 1 && (!area || area->is_last);
+  keep(*run, area, pass_.zone.last && op_.options.multi_part());
   images_.group.renew();
 }
 
-void KN_AreaRedPass::keep(KN_OverlayRequest& run, const Area* area, bool scrubs) {
-  const KN_Feature* const source = area && !op_.options.planar() ? &area->feature : nullptr;
-  const KN_BufferWriting writing = KN_Buffer_By_Parts(op_, source ? source->rows : nullptr);
-  KN_Buffer_Write(op_, run, writing, [&](KN_Feature& buffer) {
+void KN_AreaRedPass::keep(KN_OverlayRequest& run, const Area& area, bool scrubs) {
+  KN_Buffer_Write(op_, run, KN_Buffer_By_Parts(op_, area.feature.rows), [&](KN_Feature& buffer) {
     if (scrubs)
       op_.context.buffer.stats.output_holes +=
-          KN_Buffer_Group_Scrub(buffer.shape, area->feature.shape, area->scrub, op_.globe);
-    KN_Buffer_Keep(op_, buffer, source);
+          KN_Buffer_Group_Scrub(buffer.shape, area.feature.shape, area.scrub, op_.globe);
+    KN_Buffer_Keep(op_, buffer, &area.feature);
   });
 }

@@ -118,7 +118,7 @@ KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Cont
   // The run would lengthen ends without caps by itself.
   const KN_RoleChange start(context.buffer.start_switch, true),
       end(context.buffer.end_switch, true);
-  KN_WorkImage line(context, kOutlineSlot, op.graph);
+  KN_WorkImage line(context, op.graph);
   KN_Buffer_Stage_Outline(op, line, outline);
   line.finish();  // a run finds both its layers in the current slot
   const auto areas = KN_New_Image(context);

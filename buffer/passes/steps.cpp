@@ -11,33 +11,35 @@
 
 namespace {
 
+constexpr int64_t kFewSegments = 1'000;
+
 // The inside of a ring is its right. What a later zone grows, a band too, covers that already, and
 // what it shrinks has nothing to lose on the left. The host's own rings are not relied on so far.
 OvBufferSide needed_side(const KN_BufferOperation& op, const KN_AreaOutlining& how) {
-  if (how.zone.first()) return OvBufferSide::full;
+  if (how.zone.first() && !how.relies_on_rings) return OvBufferSide::full;
   const bool grows = how.values.distance > 0 || op.options.overlay == KN_OPTION_ERASE;
   return grows ? OvBufferSide::left : OvBufferSide::right;
 }
 
 }  // namespace
 
-KN_WorkImage::KN_WorkImage(KN_Context& context, int32_t slot, KN_Graph& graph, KN_FTYPE kind)
+KN_WorkImage::KN_WorkImage(KN_Context& context, KN_Graph& graph, KN_FTYPE kind)
     : context_(context),
       graph_(graph),
       kind_(kind),
-      slot_(slot),
-      former_slot_(KN_ChannelCache_Current_Slot(context)) {
-  open();
-}
+      former_slot_(KN_ChannelCache_Current_Slot(context)) {}
 
 KN_WorkImage::~KN_WorkImage() {
-  if (image_) close();
+  renew();
   if (former_slot_ > 0) KN_ChannelCache_Select(context_, former_slot_);
 }
 
-// The slot is this one's exactly while there is an image.
+// The slot is this one's exactly while there is an image. Results of a run in another may be on
+// their way into the image, so that one stays current.
 void KN_WorkImage::open() {
   auto image = KN_New_Image(context_);
+  const int32_t current = KN_ChannelCache_Current_Slot(context_);
+  slot_ = KN_ChannelCache_First_Free_Slot(context_);
   if (KN_ChannelCache_Create(context_, slot_) < 0) throw KN_STATUS_CHANNEL_OPEN;
   try {
     KN_ClassImage_Open_Tables(*image, graph_, kind_);
@@ -45,39 +47,40 @@ void KN_WorkImage::open() {
     KN_ChannelCache_Destroy(context_, slot_);
     throw;
   }
+  if (current > 0) KN_ChannelCache_Select(context_, current);
   image_ = std::move(image);
 }
 
-void KN_WorkImage::close() {
+void KN_WorkImage::renew() {
+  if (!image_) return;
   image_.reset();
   KN_ChannelCache_Destroy(context_, slot_);
 }
 
-void KN_WorkImage::renew() {
-  if (!std::exchange(used_, false)) return;
-  close();
-  open();
+KN_ClassImage& KN_WorkImage::operator*() {
+  if (!image_) open();
+  return *image_;
 }
 
 int32_t KN_WorkImage::records() const {
-  return image_->kind(kind_).geometry.records - 1;  // without the header
+  return image_ ? image_->kind(kind_).geometry.records - 1 : 0;  // without the header
 }
 
 void KN_WorkImage::add(const KN_FeatureClass& cls, const KN_Feature& feature,
                        const int32_t (&tags)[2]) {
-  used_ = true;
+  KN_ClassImage& image = **this;
   KN_Feature numbered = feature;
-  numbered.id = image_->kind(kind_).ids.count() + 1;
+  numbered.id = image.kind(kind_).ids.count() + 1;
   KN_ClassImage_Add_Feature(
-      *image_, {cls.number, kind_, cls.weight, cls.xy_rank}, numbered,
+      image, {cls.number, kind_, cls.weight, cls.xy_rank}, numbered,
       {.attributes = KN_KeptAttributes::none, .values = {tags[0], tags[1]}, .zone = 0});
 }
 
 KN_ClassImage& KN_WorkImage::finish() {
-  used_ = true;
+  KN_ClassImage& image = **this;
   KN_ChannelCache_Select(context_, slot_);
-  KN_ClassImage_Finish_Tables(*image_);
-  return *image_;
+  KN_ClassImage_Finish_Tables(image);
+  return image;
 }
 
 // ---- A feature
@@ -119,7 +122,7 @@ KN_StretchRun::KN_StretchRun(const KN_BufferOperation& op, KN_WorkImage& feature
 
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
                                  const KN_Stretch& stretch, KN_WorkImage& feature,
-                                 KN_WorkImage& outlines, bool host_numbers,
+                                 const KN_BufferSink& sink, bool host_numbers,
                                  std::vector<OvCoord>* vertices) {
   const KN_StretchRun run(op, feature, KN_Setup::Buffer_Areas_Raw, how.no_clean);
   if (const int32_t status =
@@ -128,7 +131,7 @@ void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutl
     throw KN_Status{KN_KIND_PROCESSOR, status};
   KN_Write_Buffer_Outlines(*KN_New_Writer(*run.request, *feature), op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = host_numbers},
-                           KN_Write_Context_Methods(run.context), KN_Buffer_Stage(op, outlines));
+                           KN_Write_Context_Methods(run.context), sink);
 }
 
 KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
@@ -162,7 +165,23 @@ KN_BufferSink KN_Buffer_Stage(const KN_BufferOperation& op, KN_WorkImage& image)
 }
 
 void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_Feature* source) {
-  knfeaturecache_Add_Feature(*op.buffers, buffer, KN_CACHE_BUFFER);
+  KN_Feature kept = buffer;
+  if (op.options.planar()) kept.id = op.buffers->largest_id + 1;
+  knfeaturecache_Add_Feature(*op.buffers, kept, KN_CACHE_BUFFER);
   if (source)
-    KN_FidAliasMap_Insert_Resolved(*op.ids.previous, *op.ids.current, buffer.id, source->id);
+    KN_FidAliasMap_Insert_Resolved(*op.ids.previous, *op.ids.current, kept.id, source->id);
+}
+
+bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass) {
+  if (op.buffers->segments > kFewSegments || op.buffers->features == 0) return false;
+  KN_WorkImage pieces(op.context, op.graph);
+  KN_Buffer_Each_Feature(*op.buffers,
+                         [&](const KN_Feature& piece) { pieces.add(op.staged, piece); });
+  const KN_BufferRun run = KN_Buffer_Dissolve_Image(pieces, KN_Setup::Buffer_Band_Dissolve);
+  op.buffers = KN_Buffer_New_Cache(op);
+  KN_BufferWriting writing = KN_Buffer_By_Parts(op);
+  writing.host_numbers = false;
+  KN_Buffer_Write(op, *run, writing,
+                  [&](KN_Feature& buffer) { KN_Buffer_Keep(op, buffer, nullptr); });
+  return pass.direct = true;
 }

@@ -11,18 +11,17 @@
 #include "buffer/frame.h"
 #include "buffer/stretches.h"
 
-constexpr int32_t kOutlineSlot = 2, kGroupSlot = 3, kFeatureSlot = 4;
-
-// An image with one table, and the slot of the context that holds it. A run over the image leaves
-// its results there too, so renewing frees both. Throws KN_STATUS 31 and 53.
+// An image with one table, and the slot of the context that holds it: the first that is free when
+// the image is first used, which throws KN_STATUS 31 and 53. A run over the image leaves its
+// results there too, so renewing frees both.
 class KN_WorkImage {
  public:
-  KN_WorkImage(KN_Context& context, int32_t slot, KN_Graph& graph, KN_FTYPE kind = KN_FTYPE_AREA);
+  KN_WorkImage(KN_Context& context, KN_Graph& graph, KN_FTYPE kind = KN_FTYPE_AREA);
   ~KN_WorkImage();  // makes the slot current that was so at first
   KN_WorkImage(const KN_WorkImage&) = delete;
   KN_WorkImage& operator=(const KN_WorkImage&) = delete;
 
-  KN_ClassImage& operator*() const { return *image_; }
+  KN_ClassImage& operator*();
   int32_t records() const;  // one for each ring, part or point
 
   // Adds the geometry of a feature, without its marked parts, under a number of its own.
@@ -36,22 +35,21 @@ class KN_WorkImage {
 
  private:
   void open();
-  void close();
 
   KN_Context& context_;
   KN_Graph& graph_;
   const KN_FTYPE kind_;
-  const int32_t slot_, former_slot_;
+  const int32_t former_slot_;
+  int32_t slot_ = 0;
   KN_BlockPtr<KN_ClassImage> image_;
-  bool used_ = false;  // since it was opened
 };
 
 // The three images of a zone pass.
 struct KN_WorkImages {
   explicit KN_WorkImages(KN_BufferOperation& op, KN_FTYPE kind_of_features = KN_FTYPE_AREA)
-      : outlines(op.context, kOutlineSlot, op.graph),
-        group(op.context, kGroupSlot, op.graph),
-        feature(op.context, kFeatureSlot, op.graph, kind_of_features) {}
+      : outlines(op.context, op.graph),
+        group(op.context, op.graph),
+        feature(op.context, op.graph, kind_of_features) {}
 
   KN_WorkImage outlines, group, feature;
 };
@@ -84,14 +82,15 @@ struct KN_StretchRun {
 struct KN_AreaOutlining {
   KN_BufferValues values;
   KN_BufferZone zone;
-  bool no_clean;  // loops stay in
+  bool no_clean;                 // loops stay in
+  bool relies_on_rings = false;  // in a first zone too, since a dissolve has made them
 };
 
-// Adds the outline of a stretch to the outline image. `vertices`, if given, takes those of the
+// Gives the outline of a stretch to a sink. `vertices`, if given, takes those of the
 // stretch.
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
                                  const KN_Stretch& stretch, KN_WorkImage& feature,
-                                 KN_WorkImage& outlines, bool host_numbers,
+                                 const KN_BufferSink& sink, bool host_numbers,
                                  std::vector<OvCoord>* vertices = nullptr);
 
 // A run that has succeeded. Its results lie in the slot of its first image until that is renewed.
@@ -114,5 +113,11 @@ KN_BufferWriting KN_Buffer_By_Parts(const KN_BufferOperation& op, KN_AttributeRo
 KN_BufferSink KN_Buffer_Stage(const KN_BufferOperation& op, KN_WorkImage& image);
 
 // Adds a buffer to the operation's, without its marked parts. With a source, which is a feature of
-// the zone's input, notes which input feature it comes from.
+// the zone's input, notes which input feature it comes from. Planar buffers are numbered anew,
+// since they get the host's identifiers only when they leave.
 void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_Feature* source);
+
+// Replaces the planar buffers of a pass by their union, in one run and as the operation's parts
+// say, and tells the pass so. Does nothing, and answers false, when they are more than a few
+// segments.
+bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass);

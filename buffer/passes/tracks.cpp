@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int32_t kTupleWords = 3;
-
 // What the tracks share under the action lock. The result of a stretch is its taker's alone.
 class Stretches {
  public:
@@ -35,36 +33,6 @@ class Stretches {
 };
 
 }  // namespace
-
-KN_KeptShape::KN_KeptShape(const KN_Feature& feature)
-    : shape_(feature.shape, feature.shape + KN_Shape_Read_Layout(feature.shape).words) {
-  if (const int32_t* block = feature.parentage)
-    parentage_.assign(block, block + 1 + int64_t{kTupleWords} * block[0]);
-}
-
-KN_Feature KN_KeptShape::feature() {
-  KN_Feature feature;
-  feature.shape = shape_.data();
-  feature.parentage = parentage_.empty() ? nullptr : parentage_.data();
-  return feature;
-}
-
-void KN_KeptShape::mirror(double sum) {
-  KN_Check(KN_Shape_Mirror_X(shape_.data(), sum));
-  if (parentage_.empty()) return;
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape_.data());
-  const std::span starts(shape_.data() + layout.starts, layout.parts);
-  const std::span tuples(reinterpret_cast<KN_ParentageTuple*>(parentage_.data() + 1),
-                         parentage_[0]);
-  for (KN_ParentageTuple& tuple : tuples) {
-    const auto part =
-        static_cast<int32_t>(std::ranges::lower_bound(starts, tuple.first) - starts.begin()) - 1;
-    if (part < 0) continue;
-    const int32_t end = KN_Shape_Part_End(shape_.data(), layout, part);
-    tuple.first = starts[part] + 1 + end - (tuple.first + tuple.segments);
-  }
-  std::ranges::stable_sort(tuples, {}, &KN_ParentageTuple::first);
-}
 
 KN_BufferTrackChoice::KN_BufferTrackChoice(KN_BufferOperation& op,
                                            int32_t (*for_cores)(int32_t cores)) {
@@ -96,8 +64,8 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
   const auto run_track = [&](int32_t track) {
     const KN_TrackContext context(op.context);
     context->buffer.tolerance_override = op.context.buffer.tolerance_override;
-    KN_WorkImage outlines(*context, kOutlineSlot, op.graph);
-    KN_WorkImage image(*context, kFeatureSlot, op.graph, kind);
+    KN_WorkImage outlines(*context, op.graph);
+    KN_WorkImage image(*context, op.graph, kind);
     KN_Buffer_Load_Feature(image, op.source, feature);
     const auto bands_of = [&](const KN_Stretch& stretch, const KN_DrawStretch& draw) {
       outlines.renew();

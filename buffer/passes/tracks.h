@@ -5,6 +5,7 @@
 // ask the host for nothing but whether to go on.
 
 #include "buffer/passes/steps.h"
+#include "request/kept_shape.h"
 
 // Gives the operation tracks if the user's settings or the context ask for them, as many as
 // `for_cores` says, and keeps their logs open.
@@ -35,16 +36,3 @@ struct KN_BandCheck {
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
                          const KN_StretchTable& stretches, const KN_DrawStretch& draw,
                          const KN_BufferSink& sink, const KN_BandCheck* check = nullptr);
-
-// A feature that outlasts the writer that made it, without rows.
-class KN_KeptShape {
- public:
-  explicit KN_KeptShape(const KN_Feature& feature);
-  KN_Feature feature();  // points into this
-
-  // As KN_Shape_Mirror_X; the parentage goes along.
-  void mirror(double sum);
-
- private:
-  std::vector<int32_t> shape_, parentage_;
-};

@@ -5,8 +5,8 @@
 
 namespace {
 
-// With the engine log. The distance is too small to leave a band, and a ring that runs the wrong
-// way round covers nothing: its buffer comes out empty until it is simplified.
+// With the engine log. The distance is too small to leave a band. A ring that runs the wrong way
+// round then leaves nothing until it is simplified, and a sliver never leaves anything.
 class AreaRetries : public BufferTest {
  protected:
   AreaRetries() {
@@ -39,6 +39,7 @@ class AreaRetries : public BufferTest {
   const std::string both = "First retry -- no buffer clean\nSecond retry -- input simplification\n";
   const std::string in_vain = "No output - recovery failed\n";
   const Part backwards{{20, 20, 5}, {70, 20, 5}, {70, 70, 5}, {20, 70, 5}, {20, 20, 5}};
+  const Part sliver{{20, 20}, {70, 20}, {70, 20.0002}, {20, 20}};
 
   ScratchFolder folder;
   ScopedVariable configuration{"XDG_CONFIG_HOME", folder.path};
@@ -53,13 +54,13 @@ TEST_F(AreaRetries, SimplifyingMendsTheInput) {
 }
 
 TEST_F(AreaRetries, APlanarBufferHasNone) {
-  areas.add({Geometry::polygon, {backwards}});
+  areas.add({Geometry::polygon, {sliver}});
   EXPECT_EQ(buffer(kPlanar).code, KN_STATUS_BUFFER_FAILED);
   EXPECT_EQ(retries(), in_vain);
 }
 
 TEST_F(AreaRetries, AnAreaThatSimplifiesToNothingFailsTheCall) {
-  areas.add({Geometry::polygon, {{{20, 20}, {70, 20}, {70, 20.0002}, {20, 20}}}});
+  areas.add({Geometry::polygon, {sliver}});
   EXPECT_EQ(buffer(kNonPlanar).code, KN_STATUS_BUFFER_FAILED);
   EXPECT_EQ(retries(), both + in_vain);
 }

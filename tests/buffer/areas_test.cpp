@@ -259,6 +259,25 @@ TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
   }
 }
 
+// A bow tie, whose halves run around their ground in opposite ways; the same with a vertex where
+// they cross; and a hole whose tip pokes out.
+TEST_F(AreaBufferThreads, AnAreaThatCrossesItselfGrowsAsAWhole) {
+  const std::pair<std::vector<Part>, double> cases[] = {
+      {{{{0, 0}, {0, 100}, {100, 0}, {100, 100}, {0, 0}}}, 5485.5},
+      {{{{0, 0}, {0, 100}, {50, 50}, {100, 0}, {100, 100}, {50, 50}, {0, 0}}}, 5485.5},
+      {{box(0, 0, 100, 100), {{50, -5}, {80, 10}, {20, 10}, {50, -5}}}, 10171.2}};
+  for (const auto& [rings, ground] : cases) {
+    areas.features.clear();
+    add(areas, "a", Geometry::polygon, rings);
+    for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+      for (const bool on_tracks : {false, true}) {
+        use_tracks(on_tracks);
+        ASSERT_EQ(buffer(1, 0.01, {planarity}), KN_OK);
+        EXPECT_NEAR(area_of(new_areas), ground, 0.5) << planarity << on_tracks;
+      }
+  }
+}
+
 TEST_F(AreaBufferTest, SliversKeepTheirPlanarBuffers) {
   for (const double x : {0.0, 50.0})
     add(areas, "a", Geometry::polygon,

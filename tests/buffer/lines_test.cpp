@@ -105,8 +105,7 @@ TEST_F(LineBufferTest, TheSplitTakesWhatReachesOverTheLine) {
   EXPECT_NEAR(area_of(new_areas), 400, 0.02);
 }
 
-// The line ends at (100, 3), and behind that end only what is nearest to it is left out. Outlines
-// of many points come to that in another way than those of few.
+// The line ends at (100, 3), and behind that end only what is nearest to it is left out.
 TEST_F(LineBufferThreads, AFlatEndLeavesOutOnlyItsOwnLand) {
   for (const int segments : {1, 130})
     for (const KN_OPTION side : {kFull, kLeft})
@@ -257,6 +256,20 @@ TEST_F(LineBufferTest, ALineThatTheConnectionCollapsesKeepsItsCircle) {
   add_line({{{70, 80}, {90, 80}}});
   ASSERT_EQ(buffer({}), KN_OK);
   EXPECT_TRUE(covers(25, 3) && covers(50, 35));
+}
+
+// A host may divide by the total.
+TEST_F(LineBufferTest, NoSequenceStartsBeyondTheTotal) {
+  add_line({{{0, 0}, {100, 0}}});
+  opened(lines);
+  static std::vector<std::pair<int32_t, int32_t>> started;
+  started.clear();
+  KN_Engine_Register_CB_Start_Sequence(context, [](void*, int32_t number, int32_t total) {
+    started.emplace_back(number, total);
+    return KN_OK;
+  });
+  ASSERT_EQ(buffer({}), KN_OK);
+  EXPECT_EQ(started, (std::vector<std::pair<int32_t, int32_t>>{{1, 2}, {2, 2}}));
 }
 
 TEST_F(LineBufferTest, Refusals) {
@@ -439,6 +452,52 @@ TEST_F(LineBufferLawThreads, LeftAndRightMakeTheFullBuffer) {
       if (std::min(std::abs(in_left), std::abs(in_right)) < e) continue;
       ASSERT_EQ((in_left > 0) + (in_right > 0), dense::depth(at, full) > 0) << seed;
       ASSERT_EQ(in_left > 0, dense::depth(at, turned) > 0) << seed;
+    }
+  }
+}
+
+// How far the line is from a place beside it. Behind its ends there is nothing of it.
+double gap_beside(const Vertex& at, const Part& line) {
+  double least = HUGE_VAL;
+  for (std::size_t i = 1; i < line.size(); ++i) {
+    const Vertex &a = line[i - 1], &b = line[i];
+    const auto ahead = [&](const Vertex& from, const Vertex& to, const Vertex& of) {
+      return (at.x - of.x) * (to.x - from.x) + (at.y - of.y) * (to.y - from.y) >= 0;
+    };
+    const bool beside = ahead(a, b, a) && ahead(b, a, b);
+    const bool in_turn = i + 1 < line.size() && ahead(a, b, b) && ahead(line[i + 1], b, b);
+    if (beside || in_turn)
+      least = std::min(least, dense::distance(at, {Geometry::polyline, {{a, b}}}));
+  }
+  return least;
+}
+
+// Arcs that all but close, bent lines and tangles, of few points and of many.
+TEST_F(LineBufferLawThreads, AFlatBufferIsTheLandBesideTheLine) {
+  for (const uint32_t seed : dense::seeds(40)) {
+    numbers.seed(seed);
+    const int segments = seed % 2 ? 1 + numbers() % 12 : 100 + numbers() % 60;
+    const double turn = 6.2 * share() / segments, step = 200 * share() / segments;
+    Part line = wander(segments, step, 1.5 * step, seed % 3 ? 0 : 3 / std::sqrt(segments));
+    if (seed % 3)
+      for (int i = 1; i <= segments; ++i)
+        line[i] = {line[i - 1].x + step * std::cos(i * turn),
+                   line[i - 1].y + step * std::sin(i * turn)};
+    const double distance = 5 + 60 * share();
+    forget_lines();
+    add_line({line});
+    const Options options{kFull, kFlat, kNonPlanar, kAny, numbers() % 2 == 0};
+    ASSERT_EQ(buffer(distance, distance / 1000, options), KN_OK) << seed;
+    const Shape from = together(lines), flat = together(new_areas);
+    const Shape ends{Geometry::multipoint, {{line.front(), line.back()}}};
+    const double e = bound(distance, distance / 1000, options);
+    for (const Vertex& at : points_near(1.2 * distance, 200)) {
+      const double gap = dense::distance(at, from), depth = dense::depth(at, flat);
+      const bool is_needed = gap < std::min(distance, dense::distance(at, ends));
+      const bool is_foreign = gap_beside(at, line) > distance;
+      if (std::abs(depth) > e && (is_needed || is_foreign)) {
+        ASSERT_EQ(depth > 0, is_needed) << seed << " at " << at.x << ' ' << at.y;
+      }
     }
   }
 }

@@ -142,9 +142,9 @@ TEST_F(OutlinesTest, AStretchHasTheHeightsAndSourcesOfItsOwnVertices) {
   feature.parentage = parentage.data();
 
   KN_Class& output = *opened(new_lines);
-  KN_WorkImage image(inside(), kFeatureSlot, *graph, KN_FTYPE_LINE);
+  KN_WorkImage image(inside(), *graph, KN_FTYPE_LINE);
   KN_Buffer_Load_Feature(image, KN_Class_Describe(output), feature);
-  const KN_OperationSlot results(inside(), kOutlineSlot);
+  const KN_OperationSlot results(inside(), KN_ChannelCache_First_Free_Slot(inside()));
   const auto request = KN_New_Request(inside());
   KN_Request_Setup(*request, KN_Setup::Buffer_Lines_Raw, {.images = {&*image}});
   ASSERT_EQ(KN_Request_Run_Buffer_Lines(*request, 2, 1, kLeft, kFlat, {2, 3, 2}), KN_OK);

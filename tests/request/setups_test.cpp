@@ -179,8 +179,8 @@ const Expected kSetups[] = {
 
     {KN_Setup::Areas_Clip_Tile, "A1:3 A2:3", kAnd, 17,
      "tile1 retry2 overload1 lock1 borders1 layer2 filter1 lent"},
-    {KN_Setup::Areas_Dissolve_In_Tile, "A1:3", kIdl, 51, "T0.125 lent"},
-    {KN_Setup::Areas_Dissolve_Batch, "A1:3", kIdl, 51, "lent"},
+    {KN_Setup::Areas_Dissolve_In_Tile, "A1:3", kIdl, 17, "T0.125 lent"},
+    {KN_Setup::Areas_Dissolve_Batch, "A1:3", kIdl, 17, "log0 T0"},
     {KN_Setup::Area_Tile_Dissolve, "A1:3", kIdl, 6, "lent"},
     {KN_Setup::Area_Seam_Dissolve, "A1:3", kIdl, 6, "T0.353553 lent"},
     {KN_Setup::Line_Seam_Dissolve_Planar, "L1:2", kOne, 47},

@@ -367,11 +367,13 @@ TEST(AreaOverlayThreads, TheDrainAndTileEventsHaveStatusesOfTheirOwn) {
   scene.host.before_callback = [](const std::string& name) {
     return name == "Class_Add_Feature" ? KN_Status{7, 77} : KN_OK;
   };
-  EXPECT_EQ(scene.run({Form::parallel, KN_OPTION_INTERSECTION_QUEUED}), (KN_Status{2, 305}));
+  EXPECT_EQ(scene.run({Form::parallel, KN_OPTION_INTERSECTION_QUEUED}),
+            (KN_Status{2, KN_STATUS_AREA_DRAIN}));
   KN_Engine_Register_CB_Graph_Output_Tile_Info(scene.context, [](auto...) {
     return KN_Status{7, 77};
   });
-  for (const Form form : kForms) EXPECT_EQ(scene.run({form}), (KN_Status{2, 164}));
+  for (const Form form : kForms)
+    EXPECT_EQ(scene.run({form}), (KN_Status{2, KN_STATUS_NO_CURRENT_TILE}));
 }
 
 TEST_P(AreaOverlayLaw, AnInterruptIsNoticedInSmallTiles) {
@@ -414,7 +416,7 @@ TEST(AreaOverlayThreads, TheDispatcherKeepsHeapsAndSomeOptionsInSequence) {
 
   Scene empty;
   empty.inside().settings.parallel_factor = 100;
-  EXPECT_EQ(empty.run({Form::dispatched}), (KN_Status{2, 325}));
+  EXPECT_EQ(empty.run({Form::dispatched}), (KN_Status{2, KN_STATUS_NOTHING_TO_MEASURE}));
   EXPECT_EQ(empty.left_open, 4);
 }
 

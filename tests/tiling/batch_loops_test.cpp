@@ -98,7 +98,7 @@ TEST_F(BatchLoopThreads, OverloadedBatchesAreHalvedUntilTheyPass) {
     Runs runs;
     const auto run = [&](KN_BatchJob& job) {
       runs.push_back({job.batch.first, job.batch.last});
-      if (job.batch.last - job.batch.first >= 2) throw KN_Status{3, 287};
+      if (job.batch.last - job.batch.first >= 2) throw KN_Status{3, OV_ALLOCATION_LIMIT_LISTS};
     };
     EXPECT_EQ(work_off(way, {{0, 9}}, run), KN_OK);
     EXPECT_TRUE(way == kSequence ? runs == expected : std::ranges::is_permutation(runs, expected))

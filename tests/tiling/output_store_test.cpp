@@ -153,7 +153,8 @@ TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
   stage(1, 1, {east(10, 40)}, {});
   stage(2, 1, {east(10, 40)}, {});
   finish();
-  EXPECT_EQ(thrown([&] { KN_TileOutputStore_Group_Pieces(store, *seam); }), (KN_Status{3, 289}));
+  EXPECT_EQ(thrown([&] { KN_TileOutputStore_Group_Pieces(store, *seam); }),
+            (KN_Status{3, OV_NO_SUCH_PIECE}));
 }
 
 TEST_F(Seams, ALineIsADuplicateOnlyWithTheSameGeometry) {
@@ -191,7 +192,7 @@ TEST_F(LineTests, ErrorsCoincideWhereTheyShareEverySegment) {
         << &c - cases;
   }
   EXPECT_EQ(thrown([&] { KN_Validate_Test_Line_Error_Coincides(line({east(1, 2)}), *seam, 9); }),
-            (KN_Status{3, 117}));
+            (KN_Status{3, OV_NO_SUCH_RECORD}));
 
   KN_ClassImage_Open_Tables(*seam, *graph, KN_FTYPE_AREA_ERROR);
   const auto ring = [&](Part part) { return line({part}, false, Geometry::polygon); };

@@ -87,8 +87,10 @@ TEST_F(SeamsThreads, WholeKeysAreDealtToTheShares) {
   EXPECT_EQ(request.seam_group_count, 5u);
 
   for (const int32_t wrong : {0, 11}) {
-    EXPECT_EQ(thrown([&] { KN_Request_Split_Seam_File(request, wrong); }), (KN_Status{2, 173}));
-    EXPECT_EQ(thrown([&] { KN_Request_Write_Seam_File(request, wrong); }), (KN_Status{2, 173}));
+    EXPECT_EQ(thrown([&] { KN_Request_Split_Seam_File(request, wrong); }),
+              (KN_Status{2, KN_STATUS_NO_SEAM_STORE}));
+    EXPECT_EQ(thrown([&] { KN_Request_Write_Seam_File(request, wrong); }),
+              (KN_Status{2, KN_STATUS_NO_SEAM_STORE}));
   }
 }
 
@@ -115,7 +117,7 @@ TEST_F(SeamsThreads, ALabelWithoutAGroupIsDroppedOrRefused) {
     write(writer, track);
     KN_Write_Seam_Join(writer, {.kind = KN_FTYPE_AREA, .by_label = false, .write = [](auto...) {}});
   };
-  EXPECT_EQ(thrown([&] { KN_Seams_Dissolve(dissolve); }), (KN_Status{2, 181}));
+  EXPECT_EQ(thrown([&] { KN_Seams_Dissolve(dissolve); }), (KN_Status{2, KN_STATUS_NO_SEAM_GROUP}));
   EXPECT_EQ(written(), (Drawings{"1 (2 0, 2 1, 3 1, 3 0)", "3 (6 0, 6 1, 7 1, 7 0)"}));
 }
 
@@ -146,7 +148,7 @@ TEST_F(SeamsThreads, APieceThatIsTooLargeByItselfEndsTheRun) {
       return operation == 2 ? OV_OUTPUT_SPLIT : 0;
     };
   };
-  EXPECT_EQ(thrown([&] { KN_Seams_Dissolve(dissolve); }), (KN_Status{3, 254}));
+  EXPECT_EQ(thrown([&] { KN_Seams_Dissolve(dissolve); }), (KN_Status{3, OV_OUTPUT_SPLIT}));
 }
 
 TEST_F(SeamsThreads, BothStepsReportEveryFiveHundredGroups) {

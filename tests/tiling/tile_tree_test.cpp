@@ -100,11 +100,11 @@ TEST_F(TileTree, ASplitIsInVainWhenTheChildrenKeepTheSegments) {
 }
 
 TEST_F(TileTree, RefusesLevelsAndEndsWithARefusedEvent) {
-  EXPECT_EQ(thrown([&] { plant(3, 2); }), (KN_Status{2, 169}));
+  EXPECT_EQ(thrown([&] { plant(3, 2); }), (KN_Status{2, KN_STATUS_TILE_LEVELS}));
   EXPECT_EQ(thrown([&] { KN_TileTree_Create_Top_Tiles_PRL(*tree, {0, 0, 1, 1}); }), KN_OK);
-  EXPECT_EQ(thrown([&] { plant(17, 20); }), (KN_Status{2, 169}));
+  EXPECT_EQ(thrown([&] { plant(17, 20); }), (KN_Status{2, KN_STATUS_TILE_LEVELS}));
   refused_event = 3;
-  EXPECT_EQ(thrown([&] { plant(2, 2); }), (KN_Status{2, 164}));
+  EXPECT_EQ(thrown([&] { plant(2, 2); }), (KN_Status{2, KN_STATUS_NO_CURRENT_TILE}));
 }
 
 TEST_F(TileTree, WritesToTheCallersStream) {

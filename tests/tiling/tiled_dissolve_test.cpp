@@ -143,6 +143,21 @@ TEST(TiledDissolve, EqualsTheUntiled) {
   }
 }
 
+// One half of the first area runs around its ground backwards, and the second area covers that.
+TEST(TiledDissolve, AnAreaThatCrossesItselfTakesNothingOffOthers) {
+  DissolveScene scene;
+  scene.put({{{20, 20}, {20, 120}, {120, 20}, {120, 120}, {20, 20}}, box(100, 60, 140, 80)});
+  scene.put({box(150, 150, 190, 190)});  // and little ground is covered twice
+  ASSERT_EQ(
+      KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
+      KN_OK);
+  const std::vector<double> expected = scene.rings(scene.output);
+  for (const int32_t level : {1, 2, 3}) {
+    ASSERT_EQ(scene.dissolve(kSingle, level), KN_OK);
+    expect_alike(scene.rings(scene.output), expected, 0.1);
+  }
+}
+
 TEST(TiledDissolve, JoinsAcrossTilesOfUnequalSize) {
   DissolveScene scene;
   scene.put({box(10, 10, 190, 12)});

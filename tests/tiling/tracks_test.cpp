@@ -106,7 +106,8 @@ TEST_F(ParallelAdds, AnswerFailures) {
   EXPECT_EQ(KN_Class_Add_Line_Feature_PRL(cls, feature(square), nullptr), (KN_Status{7, 77}));
   host.before_callback = nullptr;
   inside().output.queue_parallel_adds = true;
-  EXPECT_EQ(KN_Class_Add_Area_Feature_PRL(cls, feature(square), nullptr), (KN_Status{2, 3}));
+  EXPECT_EQ(KN_Class_Add_Area_Feature_PRL(cls, feature(square), nullptr),
+            (KN_Status{2, KN_STATUS_NULL_ITEM}));
 }
 
 class TrackOutputThreads : public ParallelAdds {

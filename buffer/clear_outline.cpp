@@ -1,0 +1,227 @@
+#include "buffer/clear_outline.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "buffer/outline/deloop.h"
+#include "buffer/outline/nearest.h"
+#include "buffer/outline/planar.h"
+#include "glenvor/host_data.h"
+#include "host/box_tree.h"
+#include "host/mbr.h"
+#include "host/service_hooks.h"
+#include "host/shape_measures.h"
+#include "ovproc/base/coords.h"
+
+namespace {
+
+constexpr double kReach = std::numbers::sqrt2;  // of a dissolve, in tolerances
+constexpr double kFinestTolerance = 6;          // grid units; a run takes a finer grid for less
+constexpr int32_t kMostPoints = 2000;
+constexpr std::size_t kFewestDelooped = 20;  // points
+
+// A vertex, or several that were drawn together. The last of a ring leads to the first.
+struct Corner {
+  OvCoord at;  // on the grid
+  int32_t label;
+  double weight = 1;
+  double spread = 0;  // how far the vertices lie from there at most
+};
+using Ring = std::vector<Corner>;
+
+OvPoint point_at(const Corner& corner) {
+  return {ov_round(corner.at.x), ov_round(corner.at.y)};
+}
+
+// The little of a run that an outline needs.
+struct Desk {
+  explicit Desk(const KN_BufferOperation& op) {
+    const KN_GraphParams& graph = op.graph.params;
+    OvCoordConversion& mapping = work.frame.mapping;
+    mapping.rounding = OvRounding::false_origin;
+    mapping.xy.scale = graph.xy_scale;
+    mapping.xy.x_origin = graph.x_origin;
+    mapping.xy.y_origin = graph.y_origin;
+    ov_coord_set_valid_ranges(work.frame);
+    params.xy_used = graph.xy_tolerance;
+    params.request.DecrementCounterHook = KN_Service_Decrement_Counter;
+    params.request.CounterData = &op.context;
+    work.params = &params;
+  }
+
+  OvParamBlock params{};
+  OvWorkArea work;
+};
+
+std::vector<OvCoord> points_of(const int32_t* shape, const KN_ShapeLayout& layout) {
+  std::vector<OvCoord> points;
+  for (int32_t i = 0; i < layout.points; ++i) {
+    const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
+    if (points.empty() || points.back() != OvCoord{x, y}) points.push_back({x, y});
+  }
+  return points;
+}
+
+// Around a point or a line, or along the left of an area's ring, where its outside is.
+Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
+          const KN_BufferValues& values) {
+  std::vector<OvOutlineVertex>& vertices = outline.vertices;
+  const OvBufferStyle style{values.distance, values.chord_height};
+  if (is_area) points.push_back(points[1]);
+  const OvBufferLine line{points};
+  OvPlanarPen pen(outline, line, style);
+  if (is_area) {
+    ov_buffer_line_side_pass1(pen, line, style);
+    vertices.erase(vertices.begin());  // which the turn at the first point replaces
+  } else if (points.size() > 1) {
+    ov_buffer_line_full(pen, outline, line, style);
+    if (points.size() >= kFewestDelooped) ov_buffer_deloop_line(outline, line, style);
+  } else {
+    pen.circle(0);
+  }
+  vertices.pop_back();
+  Ring ring;
+  for (const OvOutlineVertex& vertex : vertices)
+    ring.push_back(
+        {{static_cast<double>(vertex.at.x), static_cast<double>(vertex.at.y)}, vertex.label});
+  return ring;
+}
+
+// As a dissolve does: always the two that are nearest to each other, and into the middle of all.
+// False when that would move a vertex out of reach.
+bool draw_together(Ring& ring, double reach) {
+  const auto next = [&](std::size_t i) { return i + 1 < ring.size() ? i + 1 : 0; };
+  while (ring.size() > 2) {
+    std::size_t first = 0;
+    double least = HUGE_VAL;
+    for (std::size_t i = 0; i < ring.size(); ++i)
+      if (const double gap = ov_squared_distance(ring[i].at, ring[next(i)].at); gap < least) {
+        least = gap;
+        first = i;
+      }
+    if (least > 4 * reach * reach) break;
+    const Corner a = ring[first], b = ring[next(first)];
+    const double weight = a.weight + b.weight, of_a = a.weight / weight, of_b = b.weight / weight;
+    const OvCoord middle{of_a * a.at.x + of_b * b.at.x, of_a * a.at.y + of_b * b.at.y};
+    const double spread = std::max(a.spread + std::sqrt(ov_squared_distance(a.at, middle)),
+                                   b.spread + std::sqrt(ov_squared_distance(b.at, middle)));
+    if (spread >= reach) return false;
+    ring[next(first)] = {middle, b.label, weight, spread};
+    ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(first));
+  }
+  for (Corner& corner : ring) {
+    const OvPoint at = point_at(corner);
+    corner.at = {static_cast<double>(at.x), static_cast<double>(at.y)};
+  }
+  return ring.size() > 2;
+}
+
+// Whether no segment crosses another or has a vertex of others near it.
+bool is_clear(const Ring& ring, double clear) {
+  const auto count = static_cast<int32_t>(ring.size());
+  const auto end_of = [&](int32_t segment) { return segment + 1 < count ? segment + 1 : 0; };
+  const auto box_of = [&](int32_t segment) {
+    const OvCoord &a = ring[segment].at, &b = ring[end_of(segment)].at;
+    return KN_Mbr{std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+  };
+  std::vector<KN_Mbr> boxes;
+  for (int32_t i = 0; i < count; ++i) boxes.push_back(box_of(i));
+  const KN_BoxTree tree(boxes);
+  std::vector<int32_t> near;
+  for (int32_t i = 0; i < count; ++i) {
+    const OvCoord &a = ring[i].at, &b = ring[end_of(i)].at;
+    const auto is_near = [&](int32_t vertex) {
+      const OvCoord& at = ring[vertex].at;
+      return vertex != i && vertex != end_of(i) &&
+             ov_squared_distance(at, ov_nearest_on_segment(at, a, b)) <= clear * clear;
+    };
+    tree.find(KN_Mbr_Widened(boxes[i], clear), near);
+    for (const int32_t other : near) {
+      if (is_near(other) || is_near(end_of(other))) return false;
+      if (other != i &&
+          ov_buffer_segments_relate(point_at(ring[i]), point_at(ring[end_of(i)]),
+                                    point_at(ring[other]), point_at(ring[end_of(other)])))
+        return false;
+    }
+  }
+  return true;
+}
+
+// Starts with the topmost corner, of several the rightmost. False unless the ring runs clockwise.
+bool turn_to_start(Ring& ring) {
+  const auto height = [](const Corner& corner) { return std::pair(corner.at.y, corner.at.x); };
+  std::ranges::rotate(ring, std::ranges::max_element(ring, {}, height));
+  const OvCoord &top = ring[0].at, &before = ring.back().at, &behind = ring[1].at;
+  return (top.x - before.x) * (behind.y - top.y) < (top.y - before.y) * (behind.x - top.x);
+}
+
+KN_KeptShape shape_of(const Ring& ring, const OvOutline& outline) {
+  const auto count = static_cast<int32_t>(ring.size());
+  const KN_ShapeLayout layout = KN_Shape_Layout(KN_SHAPE_POLYGON, 1, count + 1);
+  std::vector<int32_t> shape(layout.words), parentage{0};
+  shape[0] = KN_SHAPE_POLYGON;
+  shape[9] = 1;
+  shape[10] = count + 1;
+  KN_Mbr box = KN_EMPTY_MBR;
+  for (int32_t i = 0; i <= count; ++i) {
+    const OvCoord at = outline.from_grid(point_at(ring[i % count]));
+    store<OvCoord>(shape.data() + layout.xy + int64_t{4} * i, at);
+    box = KN_Mbr_Union(box, {at.x, at.y, at.x, at.y});
+    if (i == count || !ring[i].label) continue;
+    if (i == 0 || ring[i].label != ring[i - 1].label) {
+      parentage.insert(parentage.end(), {i + 1, 0, ring[i].label});
+      ++parentage[0];
+    }
+    ++parentage.end()[-2];
+  }
+  store<KN_Mbr>(shape.data() + layout.box, box);
+  KN_Feature feature;
+  feature.shape = shape.data();
+  feature.parentage = parentage[0] ? parentage.data() : nullptr;
+  return KN_KeptShape(feature);
+}
+
+}  // namespace
+
+std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op,
+                                                    const KN_Feature& feature,
+                                                    const KN_BufferValues& values) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked);
+  const bool is_area = layout.kind == KN_SHAPE_POLYGON;
+  const bool keeps_values = layout.has_z || layout.has_m || layout.has_ids || op.target.has_z ||
+                            op.target.has_m || feature.parentage;
+  const double tolerance = op.context.buffer.tolerance_override;
+  const double on_grid = tolerance * op.graph.params.xy_scale;
+  if (op.globe || op.host_transforms || op.tracks || op.to_lines || keeps_values ||
+      layout.parts > 1 || (!layout.has_parts() && layout.points > 1) ||
+      layout.points > kMostPoints || !(on_grid >= kFinestTolerance) ||
+      !(values.distance > 2 * kReach * tolerance))
+    return std::nullopt;
+  std::vector<OvCoord> points = points_of(feature.shape, layout);
+  if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;
+
+  Desk desk(op);
+  OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(feature.shape, layout)));
+  Ring ring;
+  try {
+    ring = draw(outline, std::move(points), is_area, values);
+  } catch (const OvprocStatEnum&) {  // the runs will say so in their way
+    return std::nullopt;
+  }
+  const double reach = kReach * on_grid;
+  if (!draw_together(ring, reach) || !turn_to_start(ring) || !is_clear(ring, 2 * reach))
+    return std::nullopt;
+  return shape_of(ring, outline);
+}
+
+bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,
+                          const KN_BufferValues& values, const KN_Feature* source) {
+  std::optional<KN_KeptShape> outline = KN_Buffer_Clear_Outline(op, feature, values);
+  if (!outline) return false;
+  KN_Feature buffer = outline->feature();
+  buffer.rows = feature.rows;
+  KN_Check(KN_Fid_Get_New(&op.context, &op.target.cls, &buffer.id));
+  KN_Buffer_Keep(op, buffer, source);
+  return true;
+}

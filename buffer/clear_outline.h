@@ -1,0 +1,22 @@
+#pragma once
+
+// The buffer of a feature whose outline plainly does not come near itself. Such an outline is the
+// buffer already: a dissolve would only draw vertices together that lie within its tolerance, and
+// start at the topmost one. Here that is done at once, without images and runs. Most streets,
+// parcels and single points are so.
+
+#include <optional>
+
+#include "buffer/passes/tracks.h"
+
+// What the outline and the dissolve of those values would give, with the context's tolerance.
+// Nothing when in doubt; also for several parts, a shrinking area, a globe, a host that transforms
+// features, tracks, and wherever Z, M, identifiers or parentage are kept.
+std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op,
+                                                    const KN_Feature& feature,
+                                                    const KN_BufferValues& values);
+
+// Adds that buffer to the operation's, with the feature's row; `source` is as for KN_Buffer_Keep.
+// False when there is none.
+bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,
+                          const KN_BufferValues& values, const KN_Feature* source);

@@ -1,0 +1,92 @@
+#include "tests/buffer/buffer_fixture.h"
+
+namespace {
+
+using ClearOutlineTest = BufferTest;
+
+Part random_line(std::mt19937& numbers, int segments, double step, double turn) {
+  std::uniform_real_distribution<double> share(0, 1);
+  Part line{{20 + 60 * share(numbers), 20 + 60 * share(numbers)}};
+  for (double heading = 7 * share(numbers); std::ssize(line) <= segments;) {
+    const Vertex& at = line.back();
+    const double length = step * (0.1 + share(numbers));
+    line.push_back({at.x + length * std::cos(heading), at.y + length * std::sin(heading)});
+    heading += turn * (2 * share(numbers) - 1);
+  }
+  return line;
+}
+
+// A band along an arc, so that its buffer closes a bay.
+Part random_area(std::mt19937& numbers, double roughness) {
+  std::uniform_real_distribution<double> share(0, 1);
+  const int steps = 1 + numbers() % 15;
+  const double x = 100 * share(numbers), start = 7 * share(numbers);
+  const double bend = std::min(6.0, 0.8 * steps) * share(numbers);
+  const double width = 0.2 + 0.7 * share(numbers);
+  Part ring;
+  for (int i = 0; i < 2 * (steps + 1); ++i) {
+    const bool is_outer = i <= steps;
+    const double angle = start - bend * (is_outer ? i : 2 * steps + 1 - i) / steps;
+    const double radius = 30 * (is_outer ? 1 : 1 - width) * (1 + roughness * share(numbers) / 5);
+    ring.push_back({x + radius * std::cos(angle), 50 + radius * std::sin(angle)});
+  }
+  ring.push_back(ring.front());
+  return ring;
+}
+
+// How far a vertex of one lies from the boundary of the other.
+double departure(const Shape& one, const Shape& other) {
+  double most = 0;
+  for (const Part& ring : one.parts)
+    for (const Vertex& at : ring) most = std::max(most, std::abs(dense::depth(at, other)));
+  return most;
+}
+
+// A host that transforms features, if only into themselves, gets every buffer from runs.
+TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
+  for (const uint32_t seed : dense::seeds(30)) {
+    std::mt19937 numbers(seed);
+    std::uniform_real_distribution<double> share(0, 1);
+    Class& input = seed % 3 == 0 ? points : seed % 3 == 1 ? lines : areas;
+    const double distance = std::pow(60, share(numbers)), roughness = 0.6 * share(numbers);
+    input.features.clear();
+    for (int i = 0; i < 10; ++i) {
+      const Part line = random_line(numbers, 1 + numbers() % 12, 20, 3 * roughness);
+      if (&input == &points) add(points, "", Geometry::point, {{line[0]}});
+      if (&input == &lines) add(lines, "", Geometry::polyline, {line});
+      if (&input == &areas) add(areas, "", Geometry::polygon, {random_area(numbers, roughness)});
+    }
+
+    const double height = distance * std::pow(0.1, 2 + 2 * share(numbers));
+    int32_t circle_points = 0;
+    KN_Buffer_Get_NumCirclePoints(distance, height, &circle_points);
+    const double tolerance =
+        std::max(2 * KN_Buffer_Get_ChordHeight(distance, circle_points), host.params.xy_tolerance);
+    const auto buffers = [&](KN_CB_Transform_Feature transform) {
+      KN_Class *const from = opened(input), *const to = opened(new_areas);
+      inside().callbacks.Transform_Feature = transform;
+      new_areas.features.clear();
+      const KN_Status status =
+          &input == &points
+              ? KN_Buffer_Points(nullptr, from, to, distance, height, kNonPlanar, kAny, kAny)
+          : &input == &lines
+              ? KN_Buffer_Lines(nullptr, from, to, distance, height, kAny, kAny, kNonPlanar, kAny,
+                                kAny)
+              : KN_Buffer_Areas(nullptr, from, to, distance, height, kNonPlanar, kAny, kAny, kAny);
+      EXPECT_EQ(status, KN_OK) << seed;
+      return shapes(new_areas);
+    };
+    const std::vector<Shape> direct = buffers(nullptr);
+    const std::vector<Shape> by_runs = buffers([](void*, bool, KN_Feature*) { return KN_OK; });
+    ASSERT_EQ(direct.size(), by_runs.size()) << seed;
+    for (std::size_t i = 0; i < direct.size(); ++i) {
+      const double height_of_start = direct[i].parts[0][0].y - by_runs[i].parts[0][0].y;
+      EXPECT_LT(std::abs(height_of_start), 3 * tolerance) << seed;
+      EXPECT_EQ(direct[i].parts.size(), by_runs[i].parts.size()) << seed;
+      EXPECT_LT(departure(direct[i], by_runs[i]), 3 * tolerance) << seed << ' ' << i;
+      EXPECT_LT(departure(by_runs[i], direct[i]), 3 * tolerance) << seed << ' ' << i;
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+#include "tiling/merge.h"
+
+#include "operations/dissolve.h"
+#include "operations/frame.h"
+#include "runtime/poll_interval.h"
+#include "tests/operations/operation_fixture.h"
+#include "tests/support/heaps.h"
+#include "tests/support/measures.h"
+
+namespace {
+
+constexpr int32_t kSlot = 2;
+
+class MergeThreads : public HostSession {
+ protected:
+  void SetUp() override {
+    HostSession::SetUp();
+    const Class& areas = host.add_class("areas", 1);
+    open_graph();
+    cls = open_class(areas);
+    slot.emplace(inside(), kSlot);
+    input.emplace(*cls, kSlot);
+  }
+  void TearDown() override {
+    input.reset();
+    slot.reset();
+    HostSession::TearDown();
+  }
+
+  void add_area(const Part& ring) {
+    std::vector<int32_t> shape = memory_host::write_shape({Geometry::polygon, {ring}});
+    KN_Feature feature;
+    feature.id = 10'000 - input->features;
+    feature.shape = shape.data();
+    knfeaturecache_Add_Feature(*input, feature);
+    KN_FeatureBoxIndex_Add_Feature(index, feature);
+  }
+
+  std::vector<memory_host::Shape> merged(int32_t tracks) {
+    std::vector<memory_host::Shape> all;
+    const KN_BufferTarget target{*cls, false, false};
+    KN_Areas_Dissolve_Batches(
+        {inside(), *cls->graph, input->description, target}, tracks, *input, index,
+        [&](KN_Feature& area) { all.push_back(memory_host::read_shape(area.shape)); });
+    return all;
+  }
+
+  // What areas cover, found in one run.
+  double ground_of(const std::vector<memory_host::Shape>& shapes) {
+    knfeaturecache areas(*cls, kSlot), whole(*cls, kSlot);
+    for (const memory_host::Shape& shape : shapes) {
+      std::vector<int32_t> words = memory_host::write_shape(shape);
+      KN_Feature feature;
+      feature.id = areas.largest_id + 1;
+      feature.shape = words.data();
+      knfeaturecache_Add_Feature(areas, feature);
+    }
+    EXPECT_EQ(KN_Areas_Dissolve_FeatureCache(*cls, areas, whole), KN_OK);
+    knfeaturecache_Finish(whole);
+    return shape_area(memory_host::read_shape(knfeaturecache_Next_Feature(whole)->shape));
+  }
+
+  KN_Class* cls = nullptr;
+  std::optional<KN_OperationSlot> slot;
+  std::optional<knfeaturecache> input;
+  KN_FeatureBoxIndex index;
+};
+
+// Enough for several batches, of which none knows what the others have merged.
+TEST_F(MergeThreads, LittleIsLeftOfAHeapThatCoversTheSameGround) {
+  Heaps heaps;
+  std::vector<memory_host::Shape> discs;
+  for (int i = 0; i < 200; ++i) discs.push_back({Geometry::polygon, {heaps.disc()}});
+  for (int copy = 0; copy < 40; ++copy)
+    for (const memory_host::Shape& disc : discs) add_area(disc.parts[0]);
+  const std::vector<memory_host::Shape> first = merged(1);
+  EXPECT_EQ(merged(4), first);
+  EXPECT_LT(first.size(), 30u);
+  EXPECT_NEAR(ground_of(first), ground_of(discs), 1);
+}
+
+TEST_F(MergeThreads, AFailureOfTheHostEndsEveryTrack) {
+  Heaps heaps;
+  for (int i = 0; i < 8'000; ++i) add_area(heaps.disc());
+  KN_Engine_Register_CB_Interrupt_Call(context, [](void*) { return KN_Status{7, 77}; });
+  const KN_RoleChange<int64_t> always(KN_PollInterval, -1);
+  for (const int32_t tracks : {1, 4})
+    EXPECT_EQ(KN_Run_Operation([&] { merged(tracks); }), (KN_Status{7, 77}));
+}
+
+}  // namespace

@@ -1,0 +1,193 @@
+#include "tiling/merge.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <iterator>
+#include <map>
+#include <span>
+#include <utility>
+
+#include "host/shape_measures.h"
+#include "runtime/channels.h"
+#include "tiling/tracks.h"
+
+namespace {
+
+constexpr int64_t kGroupSegments = 1'000;
+constexpr std::size_t kFewAreas = 8;  // in one group, however large they are
+constexpr std::size_t kBranches = 4;  // groups that make one of the next level
+constexpr double kWorthwhile = 0.9;   // of the segments, left by a dissolve
+
+// Of a batch. A heap that is cut between batches is whole again in the tile stage, to which a run
+// with more than twice as many is left: only tiles can divide a huge area.
+constexpr int64_t kBatchSegments = 50'000;
+
+int64_t segments_of(KN_KeptShape& area) {
+  return KN_Shape_Segments(KN_Shape_Read_Layout(area.feature().shape));
+}
+
+// What the last dissolves were given and have kept.
+struct Merged {
+  KN_KeptShapes areas;
+  int64_t given = 0, kept = 0;  // segments
+};
+
+KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas, KN_Setup setup) {
+  const KN_OperationSlot slot(merge.context, KN_ChannelCache_First_Free_Slot(merge.context));
+  const auto image = KN_New_Image(merge.context);
+  KN_ClassImage_Open_Tables(*image, merge.graph, KN_FTYPE_AREA);
+  for (int64_t id = 0; KN_KeptShape & area : areas) {
+    KN_Feature feature = area.feature();
+    feature.id = ++id;
+    KN_ClassImage_Add_Feature(*image, merge.cls, feature,
+                              {.attributes = KN_KeptAttributes::none, .zone = 0});
+  }
+  KN_ClassImage_Finish_Tables(*image);
+  const auto request = KN_Run_Setup(setup, {.images = {image.get()}});
+  KN_KeptShapes polygons;
+  KN_Write_Buffer_Areas(*KN_New_Writer(*request, *image), merge.target,
+                        {.one_feature = false, .host_numbers = false}, [&](KN_Feature& polygon) {
+                          polygon.parentage = nullptr;
+                          polygons.emplace_back(polygon);
+                        });
+  return polygons;
+}
+
+Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas, KN_Setup setup) {
+  Merged merged;
+  for (KN_KeptShape& area : areas) merged.given += segments_of(area);
+  const KN_RefusalWatch watch;
+  try {
+    if (merged.given <= 2 * kBatchSegments) areas = run(merge, areas, setup);
+  } catch (const KN_Status& status) {
+    if (status.kind != KN_KIND_PROCESSOR || watch.host_refused()) throw;
+  }
+  merged.areas = std::move(areas);
+  for (KN_KeptShape& area : merged.areas) merged.kept += segments_of(area);
+  return merged;
+}
+
+// The areas stand in the order of their places.
+Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
+  int64_t segments = 0;
+  for (KN_KeptShape& area : areas) segments += segments_of(area);
+  if (segments <= kGroupSegments || areas.size() <= kFewAreas)
+    return dissolve(merge, {std::move_iterator(areas.begin()), std::move_iterator(areas.end())},
+                    KN_Setup::Areas_Dissolve_Batch);
+  Merged all;
+  for (std::size_t branch = 0; branch < kBranches; ++branch) {
+    const std::size_t first = areas.size() * branch / kBranches;
+    const std::size_t end = areas.size() * (branch + 1) / kBranches;
+    Merged part = merge_levels(merge, areas.subspan(first, end - first));
+    std::ranges::move(part.areas, std::back_inserter(all.areas));
+    all.given += part.given;
+    all.kept += part.kept;
+  }
+  if (static_cast<double>(all.kept) > kWorthwhile * static_cast<double>(all.given)) return all;
+  return dissolve(merge, std::move(all.areas), KN_Setup::Buffer_Group_Dissolve);
+}
+
+// ---- Batches
+
+// What the tracks share under the action lock.
+class Batches {
+ public:
+  Batches(const KN_Merge& merge, knfeaturecache& areas, const KN_FeatureBoxIndex& index,
+          const KN_BufferSink& sink)
+      : areas_(areas), sink_(sink) {
+    for (const KN_FeatureBox& area : index.boxes)
+      order_.emplace_back(KN_Place_On_Curve(area.box, merge.graph.params.extent), area.id);
+    std::ranges::sort(order_);
+    knfeaturecache_Finish(areas);
+  }
+
+  // Empty when there is none left.
+  KN_KeptShapes take(int32_t& number) {
+    const KN_LockGuard action(KN_ActionLock);
+    KN_KeptShapes batch;
+    for (int64_t segments = 0; next_ < order_.size() && segments < kBatchSegments; ++next_) {
+      const KN_Feature* const area = knfeaturecache_Get_Feature(areas_, order_[next_].second);
+      if (!area) continue;
+      batch.emplace_back(*area);
+      segments += segments_of(batch.back());
+    }
+    number = taken_++;
+    return batch;
+  }
+
+  // Whoever finishes the batch that is due also hands over those that have waited for it.
+  void finish(int32_t number, KN_KeptShapes merged) {
+    const KN_LockGuard action(KN_ActionLock);
+    waiting_.emplace(number, std::move(merged));
+    for (; auto due = waiting_.extract(handed_over_); ++handed_over_)
+      for (KN_KeptShape& area : due.mapped()) {
+        KN_Feature feature = area.feature();
+        sink_(feature);
+      }
+  }
+
+  void give_up() {
+    const KN_LockGuard action(KN_ActionLock);
+    next_ = order_.size();
+  }
+
+ private:
+  knfeaturecache& areas_;
+  const KN_BufferSink& sink_;
+  std::vector<std::pair<uint64_t, int64_t>> order_;  // places and identifiers
+  std::size_t next_ = 0;
+  int32_t taken_ = 0, handed_over_ = 0;
+  std::map<int32_t, KN_KeptShapes> waiting_;
+};
+
+}  // namespace
+
+KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas) {
+  return areas.empty() ? std::move(areas) : merge_levels(merge, areas).areas;
+}
+
+void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturecache& areas,
+                               const KN_FeatureBoxIndex& index, const KN_BufferSink& sink) {
+  Batches batches(merge, areas, index, sink);
+  const auto run_track = [&] {
+    const KN_TrackContext context(merge.context);
+    const KN_Merge on_track{*context, merge.graph, merge.cls, merge.target};
+    for (int32_t number = 0;;) {
+      KN_KeptShapes batch = batches.take(number);
+      if (batch.empty()) return;
+      batches.finish(number, KN_Merge_Neighbours(on_track, std::move(batch)));
+    }
+  };
+  KN_Tracks_Run(tracks, KN_TrackReport::None, [&](int32_t) {
+    try {
+      run_track();
+    } catch (...) {
+      batches.give_up();
+      throw;
+    }
+  });
+  knfeaturecache_Release_Feature(areas);
+}
+
+// Hilbert's curve through 65,536 by 65,536 cells.
+uint64_t KN_Place_On_Curve(const KN_Mbr& box, const KN_Mbr& extent) {
+  constexpr uint32_t kLast = 0xffff;
+  const double side = std::max({extent.xmax - extent.xmin, extent.ymax - extent.ymin, DBL_MIN});
+  const auto cell = [&](double middle, double low) {
+    return static_cast<uint32_t>(std::clamp((middle - low) / side, 0.0, 1.0) * kLast);
+  };
+  uint32_t x = cell((box.xmin + box.xmax) / 2, extent.xmin);
+  uint32_t y = cell((box.ymin + box.ymax) / 2, extent.ymin);
+  uint64_t place = 0;
+  for (uint32_t half = (kLast + 1) / 2; half > 0; half /= 2) {
+    const bool right = x & half, upper = y & half;
+    place = 4 * place + ((3 * right) ^ upper);
+    if (upper) continue;
+    if (right) {
+      x = kLast - x;
+      y = kLast - y;
+    }
+    std::swap(x, y);
+  }
+  return place;
+}

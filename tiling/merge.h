@@ -1,0 +1,35 @@
+#pragma once
+
+// The first stage of a dissolve: neighbours are merged before strangers.
+//
+// Where areas lie in heaps, most of their outlines lie deep inside the union, and one run over all
+// of them would meet every crossing there. So small groups of neighbours are dissolved first, then
+// groups of groups, for as long as that drops some of the segments. What remains covers the same
+// ground, but may still overlap: the tile stage dissolves it once more.
+
+#include "request/feature_cache.h"
+#include "request/kept_shape.h"
+#include "tiling/base/box_index.h"
+#include "writers/buffer.h"
+
+struct KN_Merge {
+  KN_Context& context;  // may be a track's; the runs take its first free slot
+  KN_Graph& graph;
+  const KN_FeatureClass& cls;
+  const KN_BufferTarget& target;
+};
+
+// Merges areas that fit in memory, at the precision of the grid and without parentage. An area
+// covers what its rings run around, whichever way they do. Groups that the processor cannot
+// dissolve stay as they are; other failures are thrown.
+KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas);
+
+// The same for any number of areas, on so many tracks. The index has a box for each area of the
+// cache. What remains reaches the sink in an order that the tracks have no part in, and no two
+// features at a time.
+void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturecache& areas,
+                               const KN_FeatureBoxIndex& index, const KN_BufferSink& sink);
+
+// Where the middle of a box lies on a curve that fills the extent. Places that are near on the
+// curve are near in the plane.
+uint64_t KN_Place_On_Curve(const KN_Mbr& box, const KN_Mbr& extent);
