@@ -6,6 +6,7 @@
 
 #include "host/part_index.h"
 #include "host/shape_dump.h"
+#include "ovproc/base/tolerances.h"
 #include "runtime/out_of_memory.h"
 
 namespace {
@@ -216,7 +217,7 @@ void collapse(KN_ClassImage& image, const Shape& shape, int32_t feature, Blocks&
     widen(box, {x, y, x, y});
   }
   const double width = box.xmax - box.xmin, height = box.ymax - box.ymin;
-  const double limit = std::sqrt(2.0) * image.graph->params.xy_tolerance * 2.00001;
+  const double limit = kClusterReach * image.graph->params.xy_tolerance * 2.00001;
   if (blocks.vertices < 2 || (width == 0 && height == 0) ||
       !(std::sqrt(width * width + height * height) < limit))
     return;

@@ -30,8 +30,8 @@ void KN_RelationSet::listen(KN_OverlayRequest& request, const KN_RelateLayers& l
 
 int32_t KN_RelationSet::report(const OvParamBlock* params, int32_t, int32_t layer, int32_t number) {
   auto& set = *static_cast<KN_RelationSet*>(params->request.RelationSet);
-  const bool by_source =
-      params->markers.point_operation || params->request.RelatePointMode == OV_POINTS_BY_SOURCE;
+  const bool by_source = params->markers.points_carry_feature ||
+                         params->request.RelatePointMode == OV_POINTS_BY_SOURCE;
   set.marks_[set.layers_->piece(layer, std::abs(number), by_source).feature] = Mark::kept;
   return 0;
 }

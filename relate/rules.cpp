@@ -4,6 +4,17 @@
 //
 // Areas and points take one run. Parts of lines that have no length are points, which further runs
 // relate under the nearest relation that points have. Their links join those of the lines.
+//
+// A relation's way through the tables:
+//
+//   kPlans           here                                the runs that relate two kinds of features
+//   kRelations       request/runs.cpp                    the code of a relation between them
+//   kCodes           ovproc/output/relation_passes.cpp   the passes of a code
+//   walk_of          there                               the pairs that a pass finds
+//   form_of          relate/pairs.cpp                    how they are written, if not plainly
+//   RunKind::judge   here                                which of them are related
+//
+// Codes and passes are listed in ovproc/base/relation_codes.h.
 
 #include "relate/rules.h"
 

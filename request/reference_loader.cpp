@@ -264,14 +264,14 @@ void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t opt
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                         const KN_ClassImage& image) {
   make_table(request.arc_refs);
-  const int32_t line_layer = image.kind(KN_FTYPE_AREA).open ? 2 : 1;
+  const int32_t line_layer = image.kind(KN_FTYPE_AREA).open ? 2 : 1;  // areas come first
   read_records<3>(request, kArcs, [&](const Triple& record, int32_t) {
     const auto [arc, layer, source] = record;
     if (layer != line_layer) return true;
     const int32_t line = std::abs(source);
     const int32_t class_number =
         entry_of(image.kind(KN_FTYPE_LINE).ids, line, KN_STATUS_NO_SUCH_FEATURE).class_number;
-    if (has_type(graph, class_number, 4))
+    if (has_type(graph, class_number, KN_CLASS_ARCS))
       add(*request.arc_refs, {line, class_number, arc}, kSiteAddSided, source < 0);
     return true;
   });
@@ -285,7 +285,7 @@ void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_
     const int32_t area = region - 1;  // the outside comes first
     const int32_t class_number =
         entry_of(image.kind(KN_FTYPE_AREA).ids, area, KN_STATUS_NO_SUCH_FEATURE).class_number;
-    if (has_type(graph, class_number, 2))
+    if (has_type(graph, class_number, KN_CLASS_POLYGONS))
       add(*request.polygon_refs, {polygon, class_number, area}, kSiteAddSided);
   }
 }

@@ -53,7 +53,8 @@ void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Gra
 
 using KN_CoverageRecord = std::array<int32_t, 3>;
 
-// Polygons of classes of type 2: of_coverage_polygon. KN_STATUS 42 for an unknown area.
+// Polygons of classes of the type KN_CLASS_POLYGONS: of_coverage_polygon. KN_STATUS 42 for an
+// unknown area.
 void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                            const KN_ClassImage& image,
                                            std::span<const KN_CoverageRecord> records);

@@ -22,13 +22,12 @@ const std::vector<KN_SegmentEnd*>& in_order(KN_SegmentGraph& graph) {
 
 // Whether the ends at i and i + 1 are joined.
 bool joins(const std::vector<KN_SegmentEnd*>& order, std::size_t i, KN_SegmentMerge merge) {
-  const KN_SegmentEnd &first = *order[i], &second = *order[i + 1];
+  const KN_SegmentEnd& first = *order[i];
   const auto lies_here = [&](std::size_t k) {
     return k < order.size() && place_of(*order[k]) == place_of(first);
   };
   if (!lies_here(i + 1)) return false;
   if (merge == KN_SegmentMerge::pairs) return !first.at.no_merge;
-  if (merge == KN_SegmentMerge::flagged_pairs) return first.at.flag >= 1 && second.at.flag >= 1;
   return !lies_here(i + 2) && (i == 0 || !lies_here(i - 1));
 }
 

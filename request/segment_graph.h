@@ -24,7 +24,7 @@ struct KN_SegmentPoint {
   int64_t z = OV_GRID_NULL, m = OV_GRID_NULL;
   int32_t tag = 0;  // as a rule the vertex's point identifier
 
-  int32_t flag = 0;       // for KN_SegmentMerge::flagged_pairs
+  int32_t flag = 0;       // puts ends that coincide in order
   bool no_merge = false;  // for KN_SegmentMerge::pairs
 };
 
@@ -61,9 +61,8 @@ void KN_SegmentGraph_Clear(KN_SegmentGraph& graph);
 
 // Which of the ends that coincide are joined.
 enum class KN_SegmentMerge {
-  exactly_two,    // three or more make a node, through which no chain runs
-  pairs,          // two by two in their order, unless the first of two is marked `no_merge`
-  flagged_pairs,  // two by two, if both have a flag of at least 1
+  exactly_two,  // three or more make a node, through which no chain runs
+  pairs,        // two by two in their order, unless the first of two is marked `no_merge`
 };
 
 void KN_SegmentGraph_Merge_Duplicates(KN_SegmentGraph& graph, KN_SegmentMerge merge);

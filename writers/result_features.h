@@ -23,7 +23,9 @@
 #include "request/reference_loader.h"
 #include "request/shape_builder.h"
 
-// Empties the writer and asks the host whether the class's features have Z and M values.
+// Empties the writer and asks the host whether the class's features have Z and M values. The
+// context keeps the answers for KN_Write_Make_Feature, but only those of the class asked last: a
+// writer that changes between classes starts anew for each.
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output);
 
 // Reads the header of a record that a reference names. Throws KN_STATUS 20 when there is none.

@@ -46,7 +46,7 @@ void KN_Write_Seam_Join(KN_ResultWriter& writer, const KN_SeamJoin& join);
 void KN_Write_Load_Seam_Rows(KN_ResultWriter& writer, KN_SeamGroup group);
 
 // Where each piece has rows of its own: one for each identifier that their records carry, the first
-// that has it, in ascending order. KN_STATUS 369 for an identifier beyond 32 bits.
+// that has it, in ascending order.
 void KN_Write_Load_Distinct_Seam_Rows(KN_ResultWriter& writer, KN_SeamGroup group);
 
 // ---- Areas

@@ -136,7 +136,7 @@ int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
   work.params->layers[layer].features = shapes.count();
   // The keys beside a line stand for the plane around it, and the sweep must not count them as
   // areas.
-  if (of_lines) work.params->layers[layer].outside_mode = 0;
+  if (of_lines) work.params->layers[layer].no_outside = 0;
 
   OvFeatureRecord& record = shapes.record;
   const OvKeyList plane(ov_make_key(work.pools, 1, 1));

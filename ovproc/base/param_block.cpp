@@ -110,7 +110,7 @@ constexpr CodeRule kCodeRules[] = {
     {{OV_OP_POINTS_PATHS_NONPLANAR},
      When::always,
      OV_OP_POINTS_LINES_NONPLANAR,
-     {&M::point_operation, &M::point_overlay}},
+     {&M::points_carry_feature, &M::point_overlay}},
     {{OV_OP_AREAS_FROM_LINES}, When::tiled, kSame, {&M::per_feature}},
     {{OV_OP_CLIP_SPLIT_LINES}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::clips_split_lines}},
     {{OV_OP_CHUNK_MASK}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
@@ -120,28 +120,28 @@ constexpr CodeRule kCodeRules[] = {
       OV_OP_POINTS_LINES, OV_OP_POINTS_POINTS_NONPLANAR, OV_OP_POINTS_POINTS},
      When::always,
      kSame,
-     {&M::point_operation, &M::point_overlay}},
+     {&M::points_carry_feature, &M::point_overlay}},
     {{OV_OP_GAPS}, When::always, OV_OP_OVERLAY, {&M::extra_merge_repel}},
     {{OV_OP_CARRY}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
     {{OV_OP_UPDATE_NONPLANAR}, When::always, OV_OP_OVERLAY_NONPLANAR, {&M::update_nonplanar}},
     {{OV_OP_ARCS_UNCRACKED}, When::always, OV_OP_ARCS, {&M::no_crack_cluster}},
-    {{OV_OP_ARCS, OV_OP_COVERAGE}, When::always, kSame, {&M::lines_with_areas}},
+    {{OV_OP_ARCS, OV_OP_COVERAGE}, When::always, kSame, {&M::names_all_sources}},
     {{OV_OP_COVERAGE_PASS2}, When::always, OV_OP_SELECT, {&M::coverage_pass2}},
     {{OV_OP_VALIDATE, OV_OP_ELEMENTS}, When::always, kSame, {&M::extra_merge_repel}},
     {{OV_OP_VALIDATE_ELEMENTS},
      When::always,
      OV_OP_VALIDATE,
-     {&M::extra_merge_repel, &M::checks_elements, &M::lines_with_areas, &M::feature_overlay,
-      &M::point_operation}},
+     {&M::extra_merge_repel, &M::checks_elements, &M::names_all_sources, &M::feature_overlay,
+      &M::points_carry_feature}},
 
     {{OV_OP_VALIDATE_LINES_IN_AREAS},
      When::always,
      OV_OP_CLIP_LINES_NONPLANAR,
-     {&M::checks_elements, &M::feature_overlay, &M::point_operation}},
+     {&M::checks_elements, &M::feature_overlay, &M::points_carry_feature}},
     {{OV_OP_MERGE_AREA_ERRORS},
      When::always,
      OV_OP_OVERLAY_NONPLANAR,
-     {&M::merges_area_errors, &M::lines_with_areas}},
+     {&M::merges_area_errors, &M::names_all_sources}},
     {{OV_OP_MERGE_LINE_ERRORS}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::merges_line_errors}},
     {{OV_OP_MERGE_POINT_ERRORS}, When::always, OV_OP_SELECT, {&M::merges_point_errors}},
     {{OV_OP_MATCH_AREA_ERRORS},
@@ -151,11 +151,11 @@ constexpr CodeRule kCodeRules[] = {
     {{OV_OP_MATCH_LINE_ERRORS},
      When::always,
      OV_OP_OVERLAY,
-     {&M::matches_line_errors, &M::lines_with_areas, &M::feature_overlay}},
+     {&M::matches_line_errors, &M::names_all_sources, &M::feature_overlay}},
     {{OV_OP_MATCH_POINT_ERRORS},
      When::always,
      OV_OP_SELECT,
-     {&M::matches_point_errors, &M::point_operation}},
+     {&M::matches_point_errors, &M::points_carry_feature}},
     {{OV_OP_MERGE_WHOLE_AREA_ERRORS},
      When::always,
      OV_OP_OVERLAY_NONPLANAR,
@@ -174,11 +174,11 @@ constexpr CodeRule kCodeRules[] = {
       OV_OP_POINTS_AREAS_NONPLANAR},
      When::lines_and_areas,
      kSame,
-     {&M::lines_with_areas, &M::lines_with_areas_split}},
-    {{OV_OP_CLIP_LINES}, When::lines_and_areas, OV_OP_OVERLAY, {&M::lines_with_areas}},
+     {&M::names_all_sources, &M::names_areas_beside}},
+    {{OV_OP_CLIP_LINES}, When::lines_and_areas, OV_OP_OVERLAY, {&M::names_all_sources}},
 
-    {{OV_OP_ELEMENTS}, When::always, kSame, {&M::lines_with_areas, &M::lines_with_areas_split}},
-    {{OV_OP_LINES_LINES}, When::always, kSame, {&M::lines_with_areas}},
+    {{OV_OP_ELEMENTS}, When::always, kSame, {&M::names_all_sources, &M::names_areas_beside}},
+    {{OV_OP_LINES_LINES}, When::always, kSame, {&M::names_all_sources}},
     {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_LINES_NONPLANAR,
       OV_OP_LINES_LINES_NONPLANAR},
      When::always,
@@ -187,7 +187,7 @@ constexpr CodeRule kCodeRules[] = {
     {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES_NONPLANAR},
      When::lines_and_areas,
      kSame,
-     {&M::lines_with_areas_split}},
+     {&M::names_areas_beside}},
     {{OV_OP_CLIP_LINES_NONPLANAR}, When::lines_and_areas, OV_OP_OVERLAY_NONPLANAR, {}},
 
     {{OV_OP_LINE_SEAMS}, When::always, OV_OP_OVERLAY, {&M::feature_overlay, &M::line_seams}},
@@ -195,14 +195,14 @@ constexpr CodeRule kCodeRules[] = {
 };
 
 struct LayerTypes {
-  int32_t lowest = 3, highest = 1;
+  OvKind lowest = OvKind::area, highest = OvKind::point;
 };
 
 LayerTypes layer_types(const OvParamBlock& params) {
   LayerTypes types;
   for (int32_t k = 0; k < params.layer_count; ++k) {
-    types.lowest = std::min(types.lowest, static_cast<int32_t>(params.layers[k].type));
-    types.highest = std::max(types.highest, static_cast<int32_t>(params.layers[k].type));
+    types.lowest = std::min(types.lowest, params.layers[k].type);
+    types.highest = std::max(types.highest, params.layers[k].type);
   }
   return types;
 }
@@ -210,7 +210,8 @@ LayerTypes layer_types(const OvParamBlock& params) {
 void normalise_code(OvParamBlock& params, const LayerTypes& types) {
   const OverlayControlData& request = params.request;
   OvMarkers& markers = params.markers;
-  const bool holds[] = {true, params.tiled_run, types.lowest == 2 && types.highest == 3};
+  const bool holds[] = {true, params.tiled_run,
+                        types.lowest == OvKind::line && types.highest == OvKind::area};
   params.code = OvOpCode{request.OperationCode};
   for (const CodeRule& rule : kCodeRules) {
     const bool named = !params.code_is(OV_OP_SELECT) && std::ranges::count(rule.codes, params.code);
@@ -221,7 +222,7 @@ void normalise_code(OvParamBlock& params, const LayerTypes& types) {
   }
 
   if (request.OperationCode == OV_OP_VALIDATE_ELEMENTS) {
-    markers.no_crack_cluster = types.lowest != 1;
+    markers.no_crack_cluster = types.lowest != OvKind::point;
     const int32_t* rules = request.RuleType;
     markers.checks_self_overlap =
         std::any_of(rules, rules + request.RuleTypeCount, [](int32_t rule) {
@@ -258,10 +259,10 @@ int32_t check_label_transfer(OvParamBlock& params) {
 
 // --- Result kinds ---
 
-void add_result(OvParamBlock& params, int32_t type) {
-  if (type == 1) params.point_result = true;
-  if (type == 2) params.line_result = true;
-  if (type == 3) params.area_result = true;
+void add_result(OvParamBlock& params, OvKind kind) {
+  if (kind == OvKind::point) params.point_result = true;
+  if (kind == OvKind::line) params.line_result = true;
+  if (kind == OvKind::area) params.area_result = true;
 }
 
 void choose_results(OvParamBlock& params, const LayerTypes& types) {
@@ -288,20 +289,21 @@ void choose_results(OvParamBlock& params, const LayerTypes& types) {
   if (params.code_is(OV_OP_ELEMENTS, OV_OP_LINES_LINES_NONPLANAR) ||
       (params.code_is(OV_OP_LINES_LINES) && lines))
     params.line_result = true;
-  if ((params.code_is(OV_OP_LABEL_COVERAGE) && types.lowest == 1) || params.polygonizes())
+  if ((params.code_is(OV_OP_LABEL_COVERAGE) && types.lowest == OvKind::point) ||
+      params.polygonizes())
     params.area_result = true;
-  if (params.cuts_faces_with_lines() && types.lowest < 3) {
+  if (params.cuts_faces_with_lines() && types.lowest < OvKind::area) {
     params.area_result = true;
-    markers.points_after_areas = types.lowest == 1;
+    markers.points_after_areas = types.lowest == OvKind::point;
   }
   if (params.code_is(OV_OP_AUTO_COMPLETE)) markers.feature_overlay = true;
   if (params.code_is(OV_OP_COVERAGE)) add_result(params, types.highest);
-  if (params.code_is(OV_OP_ARCS) && types.lowest < 3)
+  if (params.code_is(OV_OP_ARCS) && types.lowest < OvKind::area)
     params.line_result = markers.extra_merge_repel = true;
   if (params.integrates())
     for (int32_t k = 0; k < params.layer_count; ++k) {
-      const auto type = static_cast<int32_t>(params.layers[k].type);
-      add_result(params, type == 1 || type == 2 ? type : 3);
+      const OvKind kind = params.layers[k].type;
+      add_result(params, kind == OvKind::point || kind == OvKind::line ? kind : OvKind::area);
     }
   if (markers.checks_elements) {
     if (request.ValidateSwitch3 || params.checks_lines_in_areas()) params.point_result = true;
@@ -322,20 +324,17 @@ OvKind current_result(const OvParamBlock& params) {
 
 // --- Sources and sinks ---
 
-int32_t outside_mode(const OvParamBlock& params, OvSourceKind source, OvKind type) {
-  if (source == OvSourceKind::channel) return 2;
+bool needs_outside(const OvParamBlock& params, OvSourceKind source, OvKind type) {
+  if (source == OvSourceKind::channel) return false;
   const bool bare_sides = params.selects_by_features() ||
                           (source == OvSourceKind::shapefile && params.keeps_all_kinds());
   if (type != OvKind::area)
-    return bare_sides && (source == OvSourceKind::shapefile || source == OvSourceKind::coverage)
-               ? 2
-               : 0;
-  if (source == OvSourceKind::shapefile || source == OvSourceKind::coverage_regions) return 2;
+    return !bare_sides || (source != OvSourceKind::shapefile && source != OvSourceKind::coverage);
+  if (source == OvSourceKind::shapefile || source == OvSourceKind::coverage_regions) return false;
   // A run that tells its areas by their features would take the outside for one of them.
   const bool by_features = params.code_is(OV_OP_COVERAGE_RINGS) || params.markers.feature_overlay ||
                            params.integrates() || params.splits_polygons();
-  if (by_features) return 2;
-  return source == OvSourceKind::coverage ? 1 : 0;
+  return !by_features;
 }
 
 int32_t look_at_sources(OvParamBlock& params) {
@@ -344,7 +343,7 @@ int32_t look_at_sources(OvParamBlock& params) {
     OvLayer& layer = params.layers[k];
     OvSource source;
     if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
-    layer.outside_mode = outside_mode(params, source.kind, layer.type);
+    layer.no_outside = !needs_outside(params, source.kind, layer.type);
     if (layer.type != OvKind::area) continue;
     ++areas;
     coverages += source.kind == OvSourceKind::coverage;
@@ -373,7 +372,7 @@ void choose_outputs(OvParamBlock& params) {
 int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params) {
   if (!copy_request(request, params)) return OV_REQUEST_LAYERS;
   const LayerTypes types = layer_types(params);
-  params.highest_layer_type = static_cast<OvKind>(types.highest);
+  params.highest_layer_type = types.highest;
   normalise_code(params, types);
   if (params.code_is(OV_OP_LABEL_COVERAGE))
     if (const int32_t status = check_label_transfer(params)) return status;
@@ -464,8 +463,8 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
 
 void ov_output_suffix_root(OvParamBlock& params) {
   static constexpr const char* kSuffixes[] = {"", "_p", "_l", "_a"};
-  const auto kind = static_cast<int32_t>(params.current);
-  if (kind < 1 || kind > 3) return;
+  const OvKind kind = params.current;
+  if (kind < OvKind::point || kind > OvKind::area) return;
   std::snprintf(params.output_root, sizeof params.output_root, "%s%s", params.base_root,
-                kSuffixes[kind]);
+                kSuffixes[static_cast<int32_t>(kind)]);
 }

@@ -48,19 +48,20 @@ struct OvLayer {
   double weight;
   int32_t rank;
   OvKind type;
-  int32_t outside_mode;  // other than 2: the universe frame gives the layer an outside key
-  OvBox extent;          // on the grid; by the input stage
-  int32_t features;      // counted by the area readers, running sums after the input stage
+  bool no_outside;   // else the universe frame gives the layer an outside key
+  OvBox extent;      // on the grid; by the input stage
+  int32_t features;  // counted by the area readers, running sums after the input stage
 
-  bool has_outside() const { return outside_mode != 2; }
+  bool has_outside() const { return !no_outside; }
 };
 
 // What the request's operation code asked for besides its working code.
 struct OvMarkers {
-  bool lines_with_areas, lines_with_areas_split;
+  bool names_all_sources;   // lines refer to every feature along them, not only to the first,
+  bool names_areas_beside;  // and to the areas on their two sides
   bool no_crack_cluster;
-  bool per_feature;  // vertices carry the keys of their features
-  bool point_operation;
+  bool per_feature;           // vertices carry the keys of their features
+  bool points_carry_feature;  // points carry the key of their feature, not one of their own
   bool points_after_areas;
   bool coverage_pass2;
   bool update_nonplanar;
@@ -103,7 +104,9 @@ struct OvParamBlock {
   // to the minimum, and tenfold when a crack pass overflows.
   double xy_requested, xy_used;
   double xy_requested_grid, xy_used_grid;
-  double cluster_tolerance;  // grid units: sqrt(2) times the used tolerance
+  // Grid units: kClusterReach times the used tolerance, which is what a host calls so. Segments are
+  // cut where others come this near. One cluster pass moves no vertex farther, but passes add up.
+  double cluster_tolerance;
   double z_tolerance, z_tolerance_grid;
 
   // The working code: several codes of requests run as one, and differ by their markers.

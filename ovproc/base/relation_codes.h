@@ -7,6 +7,9 @@
 // One walk over the planar store. It finds pairs (a, b) of class keys, each once, and writes them
 // in ascending order. Unless said otherwise a lies in layer 1, b is another feature of either
 // layer, and keys have no signs.
+//
+// Some passes make the same walk as another. Each keeps a code of its own, since the codes stand in
+// the records of ".binrel".
 enum class OvRelatePass : int32_t {
   none = 0,
 
@@ -60,7 +63,8 @@ struct OvBinRelRecord {
   int64_t reserved;
 };
 
-// The passes that it takes to decide one relation between two kinds of features.
+// The passes that it takes to decide one relation between two kinds of features. The codes follow
+// each other without gaps.
 enum class OvRelateCode : int32_t {
   areas_adjoin = 1,
   areas_interiors_meet,
@@ -123,4 +127,6 @@ enum class OvRelateCode : int32_t {
 
   lines_identical = 53,
   lines_congruent,
+
+  last = lines_congruent,
 };

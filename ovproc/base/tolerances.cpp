@@ -1,7 +1,6 @@
 #include "ovproc/base/tolerances.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "glenvor/tolerance.h"
 #include "ovproc/base/coords.h"
@@ -86,7 +85,7 @@ int32_t ov_tol_setup(OvWorkArea& work) {
     params.xy_used = xy_from_grid(c, kMinXYGridTolerance);
   }
   if (const int32_t status = check_extent(work.frame, params.xy_used_grid)) return status;
-  params.cluster_tolerance = std::numbers::sqrt2 * params.xy_used_grid;
+  params.cluster_tolerance = kClusterReach * params.xy_used_grid;
   if (params.z_tolerance > 0)
     params.z_tolerance_grid = std::max(kMinZGridTolerance, params.z_tolerance * c.z.scale);
   if (ov_logging(work)) print(work);

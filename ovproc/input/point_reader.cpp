@@ -16,7 +16,7 @@ int32_t add_image_points(OvFeatureRecord& record, bool of_line_layer) {
                      markers.matches_point_errors;
   values.own_serial = values.no_length && !work.input.coverage_line;
   values.flags_key = of_line_layer;
-  if (values.no_length || markers.point_operation ||
+  if (values.no_length || markers.points_carry_feature ||
       work.params->request.RelatePointMode == OV_POINTS_BY_SOURCE)
     values.key = feature.entry.key;
   if (work.params->overlays_points_with_areas() || work.params->overlays_points_with_lines())
@@ -40,7 +40,7 @@ int32_t read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
     const OvKeyList feature(ov_input_feature_key(record));
     OvPointValues values = ov_input_point_values(record);
     values.no_length = work.params->code_is(OV_OP_ARCS) || markers.matches_point_errors;
-    if (markers.point_operation) values.key = feature.entry.key;
+    if (markers.points_carry_feature) values.key = feature.entry.key;
     // To the rules an upright line is a flagged vertex; nothing of it runs along its segment.
     values.flags_key = markers.checks_elements && work.params->layers[layer].type == OvKind::line;
     if (markers.checks_elements && !values.flags_key) values.self = &feature.list;
@@ -94,7 +94,7 @@ int32_t ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t nu
   if (record.feature == 0) return 0;
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   OvPointValues values{.layer_mask = ov_layer_bit(1), .rank = record.rank};
-  if (work.params->markers.point_operation) values.key = ov_input_feature_key(record);
+  if (work.params->markers.points_carry_feature) values.key = ov_input_feature_key(record);
   return ov_input_add_points(record, values);
 }
 

@@ -158,7 +158,7 @@ bool same_doubling(const OvClassList* a, const OvClassList* b) {
 
 int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
   const OvParamBlock& params = *work.params;
-  if (params.tiled_run && params.markers.lines_with_areas &&
+  if (params.tiled_run && params.markers.names_all_sources &&
       params.code_is(OV_OP_OVERLAY, OV_OP_LINES_LINES))
     mark_line_ends(work);
   LineAssembly assembly(work, writer);
@@ -180,10 +180,10 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
     return ov_classlist_equal(self_a, self_b);
 
   // What is written of a line's areas and sources is taken from its first segment.
-  const bool with_areas = markers.lines_with_areas || markers.lines_with_areas_split;
+  const bool names_several = markers.names_all_sources || markers.names_areas_beside;
   if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES)) {
     if (a.end_piece || b.end_piece) return false;
-    if (with_areas && !same_sides(a, b)) return false;
+    if (names_several && !same_sides(a, b)) return false;
     if (!markers.line_seams && !ov_same_features(a, b)) return false;
   }
   // A line that turns back on a feature, or on itself, leaves no end and no third segment there.
@@ -191,5 +191,5 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
   if (arcs_keep_sources && !(ov_same_features(a, b) && same_doubling(self_a, self_b))) return false;
   if (params.code_is(OV_OP_LINES_LINES_NONPLANAR)) return true;
   if (params.code_is(OV_OP_LINES_LINES)) return !a.vertex->node;
-  return (with_areas && !params.builds_arcs()) || !a.vertex->classes;
+  return (names_several && !params.builds_arcs()) || !a.vertex->classes;
 }

@@ -89,7 +89,7 @@ int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
   if (plan_.coverage)
     if (const int32_t status = write_areas_beside(left, right)) return status;
   if (plan_.database) ov_exchange.SpatialDb_Start_Line(work_, chain_);
-  if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.lines_with_areas_split) return 0;
+  if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.names_areas_beside) return 0;
   if (const int32_t status = refer_to_areas(left, 1)) return status;
   return refer_to_areas(right, 2);
 }
@@ -197,7 +197,7 @@ int32_t OvLineWriter::refer_to_areas(const OvClassList& areas, int32_t side) {
 
 // Lines between areas belong to all features on them, others to the first one.
 int32_t OvLineWriter::refer_to_sources(Refer refer) {
-  const bool all = work_.params->markers.lines_with_areas;
+  const bool all = work_.params->markers.names_all_sources;
   const OvClassEntry* source = chain_start_->segment->classes->self->first;
   do {
     if (const int32_t status = refer(work_, chain_.number, ov_key_layer(source->key),

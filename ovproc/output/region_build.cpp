@@ -57,7 +57,7 @@ void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {
                       .weight = 1,
                       .rank = 1,
                       .type = OvKind::area,
-                      .outside_mode = 1,
+                      .no_outside = false,
                       .extent = run.extent,
                       .features = 0};
   params.feature_one_layers = ov_layer_bit(1);
@@ -68,7 +68,7 @@ void set_up_parameters(const OvParamBlock& run, OvParamBlock& params) {
 
   params.code = OV_OP_UNITE;
   using M = OvMarkers;
-  for (bool M::*kept : {&M::per_feature, &M::point_operation, &M::points_after_areas,
+  for (bool M::*kept : {&M::per_feature, &M::points_carry_feature, &M::points_after_areas,
                         &M::coverage_pass2, &M::checks_elements, &M::merges_area_errors,
                         &M::merges_line_errors, &M::merges_point_errors, &M::matches_area_errors,
                         &M::matches_line_errors, &M::matches_point_errors,

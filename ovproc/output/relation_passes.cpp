@@ -393,6 +393,15 @@ constexpr CodeRow kCodes[] = {
     {C::lines_congruent, 0, {P::lines_congruent}},
 };
 
+// A code without a row would find no pairs, and its relation hold for no feature.
+constexpr bool has_all_codes() {
+  int32_t code = 0;
+  for (const CodeRow& row : kCodes)
+    if (row.code != C{++code}) return false;
+  return C{code} == C::last;
+}
+static_assert(has_all_codes());
+
 CodeRow row_of(OvRelateCode code) {
   const CodeRow* row = std::ranges::find(kCodes, code, &CodeRow::code);
   return row != std::end(kCodes) ? *row : CodeRow{code, 0, {}};
@@ -409,7 +418,7 @@ int32_t write_surroundings(OvWorkArea& work) {
 void ov_relate_set_markers(OvParamBlock& params, OvRelateCode code) {
   const int32_t traits = row_of(code).traits;
   params.markers.per_feature = traits & kOwnedVertices;
-  params.markers.point_operation = traits & kWholePoints;
+  params.markers.points_carry_feature = traits & kWholePoints;
 }
 
 void ov_relate_report_pairs(OvWorkArea& work) {

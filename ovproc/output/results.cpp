@@ -310,24 +310,26 @@ int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at,
   return ov_output_write_record(work, OvSlot::point);
 }
 
-int32_t ov_output_write_prf(OvWorkArea& work, int32_t a, int32_t b, int32_t c) {
-  return write_reference(work, &OvOutputState::prf, a, b, c);
+int32_t ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature) {
+  return write_reference(work, &OvOutputState::prf, polygon, layer, feature);
 }
 
-int32_t ov_output_write_arf(OvWorkArea& work, int32_t a, int32_t b, int32_t c) {
-  return write_reference(work, &OvOutputState::arf, a, b, c);
+int32_t ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature) {
+  return write_reference(work, &OvOutputState::arf, line, layer, feature);
 }
 
-int32_t ov_output_write_nrf(OvWorkArea& work, int32_t a, int32_t b, int32_t c) {
-  return write_reference(work, &OvOutputState::nrf, a, b, c);
+int32_t ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature) {
+  return write_reference(work, &OvOutputState::nrf, point, layer, feature);
 }
 
-int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d) {
-  return write_reference(work, &OvOutputState::prf, a, b, c, d);
+int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
+                                  int32_t area) {
+  return write_reference(work, &OvOutputState::prf, point, part, layer, area);
 }
 
-int32_t ov_output_write_xprf(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d) {
-  return write_reference(work, &OvOutputState::xprf, a, b, c, d);
+int32_t ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
+                             int32_t area) {
+  return write_reference(work, &OvOutputState::xprf, label, part, layer, area);
 }
 
 int32_t ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,

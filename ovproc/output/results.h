@@ -4,11 +4,23 @@
 // kind, numbered 1, 2, 3, ... in the order they are written, and is named by the run's base output
 // root and a suffix:
 //
-//   ".poly" ".reg" ".rte" ".pnt"      features: header, grid vertices, values, reference groups
-//   ".prf" ".arf" ".nrf" ".xprf"      which sources a polygon, line or point comes from
-//   ".tbrf"                           stretches of polygons along the tile frame
-//   ".report"                         one record on the run
-//   ".binrel"                         pairs found by relation and validation passes
+//   ".poly" ".reg" ".rte" ".pnt"   features: header, grid vertices, values, reference groups
+//   ".binrel"                      pairs found by relation and validation passes: OvBinRelRecord
+//   ".report"                      one record on the run: OvRunCounts, a word each
+//   ".tbrf"                        stretches of polygons along the tile frame: polygon, side, and
+//                                  from where to where, in 64 bits each
+//
+// The others tell which sources a result comes from. Results and features go by their numbers; a
+// feature's is negative where the line runs against it.
+//
+//   ".prf"    polygon, layer, feature
+//             layer, feature, polygon      of regions
+//             point, part, layer, area     of points, for the areas around them
+//   ".arf"    line, layer, feature
+//             line, (layer - 1) << kFeatureBits | side, area     for the areas on the left (side 1)
+//                                                                and right (2) of lines
+//   ".nrf"    point, layer, feature
+//   ".xprf"   label, part, layer, area     for the areas around labels
 //
 // The geometry of one feature is collected in the lists of its slot before its record is written;
 // writing empties them. All functions answer 0 or a status.
@@ -61,11 +73,14 @@ void ov_output_drop_feature(OvWorkArea& work, OvSlot slot);
 int32_t ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
 int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
 
-int32_t ov_output_write_prf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
-int32_t ov_output_write_arf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
-int32_t ov_output_write_nrf(OvWorkArea& work, int32_t a, int32_t b, int32_t c);
-int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d);
-int32_t ov_output_write_xprf(OvWorkArea& work, int32_t a, int32_t b, int32_t c, int32_t d);
+// For a region the words are layer, feature, polygon.
+int32_t ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature);
+int32_t ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature);
+int32_t ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature);
+int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
+                                  int32_t area);
+int32_t ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
+                             int32_t area);
 int32_t ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
                              int64_t upper);
 int32_t ov_output_write_report(OvWorkArea& work);  // from work.counts

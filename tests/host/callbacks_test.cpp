@@ -54,29 +54,29 @@ TEST_F(CallingRule, AbsentCallbacks) {
   KN_Graph* other = nullptr;
   KN_Class* refused = nullptr;
   KN_Feature feature;
-  EXPECT_EQ(KN_Graph_Open(context, host.name, &other), engine(1));
-  EXPECT_EQ(KN_Class_Open(graph, cls->name, &refused), engine(256));
-  EXPECT_EQ(KN_Class_Flush(cls), engine(1));
-  EXPECT_EQ(KN_Class_Add_Feature(cls, &feature), engine(1));
+  EXPECT_EQ(KN_Graph_Open(context, host.name, &other), engine(KN_STATUS_NO_CALLBACK));
+  EXPECT_EQ(KN_Class_Open(graph, cls->name, &refused), engine(KN_STATUS_NO_CLASS_OPEN_CALLBACK));
+  EXPECT_EQ(KN_Class_Flush(cls), engine(KN_STATUS_NO_CALLBACK));
+  EXPECT_EQ(KN_Class_Add_Feature(cls, &feature), engine(KN_STATUS_NO_CALLBACK));
   EXPECT_EQ(KN_Class_Transform_Feature(cls, true, &feature), KN_OK);
   EXPECT_EQ(KN_Area_Delete_Feature_Iterator(context, nullptr), KN_OK);
 
   // What the host never gave out needs no callback to be closed.
   EXPECT_EQ(KN_Class_Close(refused), KN_OK);
   EXPECT_EQ(KN_Graph_Close(other), KN_OK);
-  EXPECT_EQ(KN_Class_Close(cls), engine(1));
+  EXPECT_EQ(KN_Class_Close(cls), engine(KN_STATUS_NO_CALLBACK));
 }
 
 // A host may be written in a way that lets its own exceptions out.
 TEST_F(CallingRule, NothingThrownByTheHostEscapes) {
   const std::pair<std::function<void()>, KN_Status> throwers[] = {
-      {[] { throw KN_STATUS_NOT_IN_LIST; }, engine(4)},
+      {[] { throw KN_STATUS_NOT_IN_LIST; }, engine(KN_STATUS_NOT_IN_LIST)},
       {[] {
          throw KN_Status{3, 150};
        },
        {3, 150}},
-      {[] { throw std::bad_alloc(); }, engine(292)},
-      {[] { throw 5; }, engine(292)}};
+      {[] { throw std::bad_alloc(); }, engine(KN_STATUS_OUT_OF_MEMORY)},
+      {[] { throw 5; }, engine(KN_STATUS_OUT_OF_MEMORY)}};
   for (const auto& [thrower, expected] : throwers) {
     host.before_callback = [&](const std::string&) {
       thrower();

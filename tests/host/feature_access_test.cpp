@@ -97,7 +97,7 @@ TEST_P(FeatureAccess, ChangesAreCountedAndCopied) {
   EXPECT_EQ(KN_Class_Update_Feature(cls, &update), KN_OK);
   EXPECT_EQ(read_shape(points->features.at(2).shape.data()).parts[0][0].x, 10);
   EXPECT_EQ(KN_Class_Delete_Feature(cls, second_id_of(1)), KN_OK);
-  EXPECT_EQ(KN_Class_Delete_Feature(cls, second_id_of(1)), engine(4));
+  EXPECT_EQ(KN_Class_Delete_Feature(cls, second_id_of(1)), engine(KN_STATUS_NOT_IN_LIST));
 
   KN_ProcessStats* stats = nullptr;
   KN_Context_Get_Process_Stats(context, &stats);
@@ -150,7 +150,7 @@ TEST_P(FeatureAccess, FeatureWithoutShape) {
     return KN_OK;
   });
   KN_Feature* feature = nullptr;
-  EXPECT_EQ(KN_Get_Next_Feature(context, nullptr, &feature), engine(257));
+  EXPECT_EQ(KN_Get_Next_Feature(context, nullptr, &feature), engine(KN_STATUS_NO_SHAPE));
   EXPECT_NE(feature, nullptr);
 }
 
@@ -172,7 +172,7 @@ class Relations : public HostSession {
 };
 
 TEST_F(Relations, ToTheHostUnlessTheEngineCollectsThem) {
-  EXPECT_EQ(KN_Output_DropOut_List(inside(), batch), engine(1));
+  EXPECT_EQ(KN_Output_DropOut_List(inside(), batch), engine(KN_STATUS_NO_CALLBACK));
   KN_Engine_Register_CB_Graph_Output_Binary_Relation(
       context, [](KN_RelationTupleBuffer* b) { return engine(b->count); });
   KN_Engine_Register_CB_Graph_Output_DropOut_List(

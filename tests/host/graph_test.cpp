@@ -65,7 +65,7 @@ TEST_F(Graphs, ClassesOutliveTheirGraph) {
   KN_Class* second = open_class(lines);
   EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
   record_calls();
-  EXPECT_EQ(KN_Graph_Close(graph), engine(4));
+  EXPECT_EQ(KN_Graph_Close(graph), engine(KN_STATUS_NOT_IN_LIST));
   EXPECT_EQ(KN_Class_Close(first), KN_OK);
   EXPECT_EQ(KN_Class_Close(second), KN_OK);
   EXPECT_EQ(calls, (Names{"Class_Close", "Class_Close"}));
@@ -77,17 +77,17 @@ TEST_F(Graphs, WhatIsClosedIsNotLookedAtAgain) {
   open_graph();
   KN_Class* cls = open_class(lines);
   EXPECT_EQ(KN_Class_Close(cls), KN_OK);
-  EXPECT_EQ(KN_Class_Close(cls), engine(4));
+  EXPECT_EQ(KN_Class_Close(cls), engine(KN_STATUS_NOT_IN_LIST));
   EXPECT_EQ(KN_Graph_Close(graph), KN_OK);
-  EXPECT_EQ(KN_Graph_Close(graph), engine(4));
+  EXPECT_EQ(KN_Graph_Close(graph), engine(KN_STATUS_NOT_IN_LIST));
 
   void* other = nullptr;
   ASSERT_EQ(host.open_context(&other), KN_OK);
   ASSERT_EQ(KN_Graph_Open(other, host.name, &graph), KN_OK);
   cls = open_class(lines);
   EXPECT_EQ(KN_Context_Close(other), KN_OK);
-  EXPECT_EQ(KN_Class_Close(cls), engine(4));
-  EXPECT_EQ(KN_Graph_Close(graph), engine(4));
+  EXPECT_EQ(KN_Class_Close(cls), engine(KN_STATUS_NOT_IN_LIST));
+  EXPECT_EQ(KN_Graph_Close(graph), engine(KN_STATUS_NOT_IN_LIST));
 }
 
 TEST_F(Graphs, RefusedClassesDoNotBlockClosing) {
@@ -96,7 +96,7 @@ TEST_F(Graphs, RefusedClassesDoNotBlockClosing) {
   KN_ClassName unknown = lines.name;
   std::strcpy(unknown.name, "no such class");
   KN_Class* refused = nullptr;
-  EXPECT_EQ(KN_Class_Open(graph, unknown, &refused), engine(4));
+  EXPECT_EQ(KN_Class_Open(graph, unknown, &refused), engine(KN_STATUS_NOT_IN_LIST));
   open_class(lines);
 
   record_calls();
@@ -152,12 +152,12 @@ TEST_F(Graphs, NullArguments) {
   KN_Graph* no_graph = nullptr;
   KN_Class* cls = nullptr;
   KN_FTYPE kind;
-  EXPECT_EQ(KN_Graph_Open(nullptr, host.name, &no_graph), engine(43));
-  EXPECT_EQ(KN_Graph_Close(nullptr), engine(3));
-  EXPECT_EQ(KN_Graph_CloseAllClasses(nullptr), engine(3));
-  EXPECT_EQ(KN_Class_Open(nullptr, lines.name, &cls), engine(3));
-  EXPECT_EQ(KN_Class_Close(nullptr), engine(58));
-  EXPECT_EQ(KN_Class_Get_FeatureType(nullptr, &kind), engine(58));
+  EXPECT_EQ(KN_Graph_Open(nullptr, host.name, &no_graph), engine(KN_STATUS_NULL_CONTEXT));
+  EXPECT_EQ(KN_Graph_Close(nullptr), engine(KN_STATUS_NULL_ITEM));
+  EXPECT_EQ(KN_Graph_CloseAllClasses(nullptr), engine(KN_STATUS_NULL_ITEM));
+  EXPECT_EQ(KN_Class_Open(nullptr, lines.name, &cls), engine(KN_STATUS_NULL_ITEM));
+  EXPECT_EQ(KN_Class_Close(nullptr), engine(KN_STATUS_NULL_CLASS));
+  EXPECT_EQ(KN_Class_Get_FeatureType(nullptr, &kind), engine(KN_STATUS_NULL_CLASS));
 
   cls = open_class(lines);
   int32_t has_z = 0;
@@ -171,7 +171,7 @@ TEST_F(Graphs, NullArguments) {
                                        KN_Get_Next_Feature(context, nullptr, nullptr),
                                        KN_Fid_Get_New(context, cls, nullptr),
                                        KN_Shape_Generate_Rectangle({}, nullptr)};
-  for (const KN_Status& status : without_a_place) EXPECT_EQ(status, engine(3));
+  for (const KN_Status& status : without_a_place) EXPECT_EQ(status, engine(KN_STATUS_NULL_ITEM));
 }
 
 // A host without classes may answer with no array at all.
@@ -253,7 +253,7 @@ TEST_F(Graphs, WeightsAndRanks) {
   EXPECT_EQ(KN_Graph_Swap_Class_Rank(*graph, cls, 7, old_rank), KN_OK);
   EXPECT_EQ(old_rank, 63u);
   EXPECT_EQ(entry.rank, 7u);
-  EXPECT_EQ(KN_Graph_Swap_Class_Rank(*graph, cls, 64, old_rank), engine(120));
+  EXPECT_EQ(KN_Graph_Swap_Class_Rank(*graph, cls, 64, old_rank), engine(KN_STATUS_RANK));
 }
 
 }  // namespace

@@ -45,12 +45,16 @@ TEST(RunStatus, FailuresBecomeWishesToSplit) {
       KN_TileStatus tile = c.tile ? *c.tile : KN_TileStatus{};
       tile.segments = 9;
       image.tile_status = c.tile ? &tile : nullptr;
-      EXPECT_EQ(classifiers[i](c.code, &image), c.answers[i]) << &c - cases << ' ' << i;
+      SCOPED_TRACE(testing::Message()
+                   << "code " << c.code << ", classifier " << i << ", " << tile.levels_left
+                   << " levels left" << (tile.locked ? ", locked" : "")
+                   << (c.tile ? "" : ", no tile"));
+      EXPECT_EQ(classifiers[i](c.code, &image), c.answers[i]);
 
       const bool warning = c.code == 206 || c.code == 287;
       const bool keeps_count = c.code == 288 && classifiers[i] == KN_Service_Subdivide_Status;
       const bool cleared = c.answers[i] == 227 && !warning && !keeps_count;
-      EXPECT_EQ(tile.segments, cleared ? 0 : 9) << &c - cases << ' ' << i;
+      EXPECT_EQ(tile.segments, cleared ? 0 : 9);
     }
   }
   image.tile_status = nullptr;

@@ -119,7 +119,7 @@ TEST_F(ShapeMemory, FreesOnlyWhatTheEngineMade) {
   ASSERT_EQ(inside().shapes.size(), 1);
   EXPECT_EQ(inside().shapes.items[0]->words, kept);
   EXPECT_EQ(inside().parentage_blocks.size(), 0);
-  EXPECT_EQ(KN_Shape_Free(nullptr, &kept, nullptr), engine(43));
+  EXPECT_EQ(KN_Shape_Free(nullptr, &kept, nullptr), engine(KN_STATUS_NULL_CONTEXT));
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ TEST(ShapeMeasures, AreasAndRingSizes) {
   }
   const auto line = words(Geometry::polyline, {box(0, 0, 3, 3)});
   double size = 0;
-  EXPECT_EQ(KN_Shape_Average_Ring_Size(line.data(), size), (KN_Status{2, 324}));
+  EXPECT_EQ(KN_Shape_Average_Ring_Size(line.data(), size), (KN_Status{2, KN_STATUS_NOT_A_POLYGON}));
   EXPECT_EQ(KN_Shape_Area(line.data()), 0);
 }
 

@@ -148,7 +148,7 @@ TEST_F(AreaSplitTest, LabelsFollowTheirPieces) {
   EXPECT_EQ(names.features[2].related_id, 3);
 
   add(names, "two", Geometry::multipoint, {{{11, 11}, {19, 11}}});
-  EXPECT_EQ(split(), (KN_Status{2, 42}));
+  EXPECT_EQ(split(), (KN_Status{2, KN_STATUS_NO_SUCH_FEATURE}));
   EXPECT_EQ(news(), "");
 }
 

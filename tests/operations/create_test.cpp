@@ -108,7 +108,7 @@ TEST_F(CreateTest, LabelsGiveTheirRowsAndKeepTheirPlaces) {
   }
   add(names, "two", Geometry::multipoint, {{{11, 11}, {29, 11}}});
   EXPECT_EQ(KN_Labeled_Areas_Create_From_Lines(nullptr, areas, lines, labels, kAreas, kReplace),
-            (KN_Status{2, 42}));
+            (KN_Status{2, KN_STATUS_NO_SUCH_FEATURE}));
   EXPECT_EQ(news(), "");
 }
 
@@ -173,10 +173,12 @@ TEST_F(CreateTest, RefusesInTheOrderOfItsChecks) {
   for (const auto& [status, code] : calls) EXPECT_EQ(status, (KN_Status{2, code}));
   EXPECT_EQ(news(), "");
 
-  EXPECT_EQ(KN_Areas_Create_From_Areas(nullptr, lines, kAny, kAny), (KN_Status{2, 46}));
-  EXPECT_EQ(KN_Areas_Create_From_Areas(nullptr, areas, kAny, kAny), (KN_Status{2, 180}));
+  EXPECT_EQ(KN_Areas_Create_From_Areas(nullptr, lines, kAny, kAny),
+            (KN_Status{2, KN_STATUS_NOT_AREAS}));
+  EXPECT_EQ(KN_Areas_Create_From_Areas(nullptr, areas, kAny, kAny),
+            (KN_Status{2, KN_STATUS_CREATION_KIND}));
   EXPECT_EQ(KN_Areas_Create_From_Areas(nullptr, open_class(parcels), kOneArea, kAny),
-            (KN_Status{2, 179}));
+            (KN_Status{2, KN_STATUS_CREATION_MODE}));
   EXPECT_EQ(news(), "xxx");
 }
 

@@ -101,14 +101,16 @@ TEST_F(GraphElementsTest, AnEmptyGraphHasNoElements) {
 
 TEST_F(GraphElementsTest, OnlyTheElementsCloseClassesWhenTheyFail) {
   open();
-  EXPECT_EQ(KN_Graph_Get_Arcs(nullptr, nullptr, arc_class, nullptr), (KN_Status{2, 3}));
-  EXPECT_EQ(KN_Graph_Integrate_And_Get_Arcs(nullptr, graph, nullptr), (KN_Status{2, 58}));
+  EXPECT_EQ(KN_Graph_Get_Arcs(nullptr, nullptr, arc_class, nullptr),
+            (KN_Status{2, KN_STATUS_NULL_ITEM}));
+  EXPECT_EQ(KN_Graph_Integrate_And_Get_Arcs(nullptr, graph, nullptr),
+            (KN_Status{2, KN_STATUS_NULL_CLASS}));
   KN_ClassName* const first = std::exchange(graph->classes[0], nullptr);
   EXPECT_EQ(KN_Graph_Get_Arcs_With_LeftRights(nullptr, graph, arc_class, nullptr),
-            (KN_Status{2, 74}));
+            (KN_Status{2, KN_STATUS_NO_CLASSES}));
   EXPECT_EQ(inside().classes.size(), 2);
   EXPECT_EQ(KN_Graph_Get_Topo_Elements(nullptr, graph, arc_class, node_class, nullptr),
-            (KN_Status{2, 74}));
+            (KN_Status{2, KN_STATUS_NO_CLASSES}));
   EXPECT_EQ(inside().classes.size(), 0);
   graph->classes[0] = first;
 }

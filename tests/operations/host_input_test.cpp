@@ -40,8 +40,8 @@ TEST_F(HostInputTest, AreasWithoutClosedRingsAreRefused) {
   for (const auto& shape :
        {polygon({open}), polygon({box(3, 3, 4, 4), open}), late_start, no_part}) {
     zones.features[unsound].shape = shape;
-    EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), (KN_Status{2, 2}));
-    EXPECT_EQ(intersect(), (KN_Status{2, 2}));
+    EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), (KN_Status{2, KN_STATUS_MALFORMED_INPUT}));
+    EXPECT_EQ(intersect(), (KN_Status{2, KN_STATUS_MALFORMED_INPUT}));
     EXPECT_EQ(news().find_first_of("+*-"), std::string::npos);
   }
 }
@@ -86,7 +86,8 @@ TEST_F(HostInputTest, ClassesOfAClosedGraphAreRefused) {
   ASSERT_EQ(KN_Graph_Close(graph), KN_OK);
   EXPECT_EQ(KN_Areas_Overlay_With_Areas(nullptr, open[0], open[1], open[2], kAny, kAny, kAny, kAny),
             (KN_Status{2, KN_STATUS_CLASS_NOT_IN_GRAPH}));
-  EXPECT_EQ(KN_Class_Close(open[0]), (KN_Status{2, 4}));  // the failure has closed it
+  EXPECT_EQ(KN_Class_Close(open[0]),
+            (KN_Status{2, KN_STATUS_NOT_IN_LIST}));  // the failure has closed it
   EXPECT_EQ(KN_Class_Close(open[2]), KN_OK);
 }
 

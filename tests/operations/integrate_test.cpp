@@ -72,8 +72,8 @@ TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
 
 TEST_F(IntegrateTest, NeedsAGraphWithClasses) {
   start();
-  EXPECT_EQ(integrate(), (KN_Status{2, 74}));
-  EXPECT_EQ(KN_Graph_Integrate(nullptr, nullptr), (KN_Status{2, 3}));
+  EXPECT_EQ(integrate(), (KN_Status{2, KN_STATUS_NO_CLASSES}));
+  EXPECT_EQ(KN_Graph_Integrate(nullptr, nullptr), (KN_Status{2, KN_STATUS_NULL_ITEM}));
   EXPECT_EQ(inside().channels.slots[0], nullptr);
 }
 

@@ -178,7 +178,7 @@ TEST_F(OverlayTest, ClipsIntoAClassImage) {
   EXPECT_EQ(c->extent.ymax, 2);
 
   EXPECT_EQ(KN_Areas_Clip_With_MBR(output, a.get(), b.get(), nullptr, any, any, any, 7, 2, 3),
-            (KN_Status{2, 121}));
+            (KN_Status{2, KN_STATUS_NULL_CLASS_IMAGE}));
   EXPECT_EQ(news(), "");
 }
 
@@ -253,10 +253,10 @@ TEST_F(OverlayTest, ClosesInputAndOverlayOnFailure) {
   // The same class twice is closed once, and a class of another kind stays open as output.
   KN_Class* lines = open_class(*roads);
   EXPECT_EQ(KN_Areas_Overlay_With_Areas(nullptr, input, input, lines, any, any, any, any),
-            (KN_Status{2, 46}));
+            (KN_Status{2, KN_STATUS_NOT_AREAS}));
   EXPECT_EQ(news(), "x");
   EXPECT_EQ(KN_Lines_Overlay_With_Areas(nullptr, lines, nullptr, output, any, any, any),
-            (KN_Status{2, 58}));
+            (KN_Status{2, KN_STATUS_NULL_CLASS}));
   EXPECT_EQ(news(), "x");
 
   input = open_class(*first);

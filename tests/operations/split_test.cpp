@@ -63,15 +63,18 @@ TEST_F(SplitTest, RefusesWhatItCannotCreateFrom) {
   add(add_parcels(), "P", Geometry::polygon, {box(0, 0, 4, 2)});
   start();
   cls = open_class(*parcels);
-  EXPECT_EQ(create(box(2, 0, 6, 2), KN_OPTION_DEFAULT), (KN_Status{2, 13}));
-  EXPECT_EQ(KN_Polygons_Create_From_Area(cls, nullptr, KN_OPTION_UNION), (KN_Status{2, 257}));
-  EXPECT_EQ(KN_Polygons_Create_From_Area(nullptr, nullptr, KN_OPTION_UNION), (KN_Status{2, 58}));
+  EXPECT_EQ(create(box(2, 0, 6, 2), KN_OPTION_DEFAULT), (KN_Status{2, KN_STATUS_CREATION_OPTION}));
+  EXPECT_EQ(KN_Polygons_Create_From_Area(cls, nullptr, KN_OPTION_UNION),
+            (KN_Status{2, KN_STATUS_NO_SHAPE}));
+  EXPECT_EQ(KN_Polygons_Create_From_Area(nullptr, nullptr, KN_OPTION_UNION),
+            (KN_Status{2, KN_STATUS_NULL_CLASS}));
   KN_Feature point;
   std::vector<int32_t> shape = memory_host::write_shape({Geometry::point, {{{1, 1}}}});
   point.shape = shape.data();
-  EXPECT_EQ(KN_Polygons_Create_From_Area(cls, &point, KN_OPTION_UNION), (KN_Status{2, 71}));
+  EXPECT_EQ(KN_Polygons_Create_From_Area(cls, &point, KN_OPTION_UNION),
+            (KN_Status{2, KN_STATUS_SHAPE_TYPE}));
   graph->params.xy_tolerance = -1;
-  EXPECT_EQ(create(box(2, 0, 6, 2)), (KN_Status{2, 51}));
+  EXPECT_EQ(create(box(2, 0, 6, 2)), (KN_Status{2, KN_STATUS_SEARCH_MARGIN}));
   EXPECT_EQ(news(), "");
   EXPECT_EQ(inside().classes.size(), 1);
 }
@@ -113,7 +116,7 @@ TEST_F(LineSplitTest, PutsTheRanksBack) {
   parcels->name.rank = 5;
   cuts->name.rank = 7;
   open();
-  for (KN_Status expected : {KN_Status{2, 127}, KN_OK}) {
+  for (KN_Status expected : {KN_Status{2, KN_STATUS_NO_SPLITTING_LINES}, KN_OK}) {
     EXPECT_EQ(split(), expected);
     EXPECT_EQ(graph->classes[2]->rank, 5u);
     EXPECT_EQ(graph->classes[0]->rank, 7u);

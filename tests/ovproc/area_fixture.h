@@ -53,7 +53,7 @@ class AreaRun : public OutputTest {
     for (int32_t k = 0; k < layers; ++k) {
       params.layers[k] = {};
       params.layers[k].type = OvKind::area;
-      params.layers[k].outside_mode = 2;
+      params.layers[k].no_outside = true;
       params.feature_one_layers |= ov_layer_bit(k + 1);
     }
     KN_ChannelCache_Destroy(context, 1);  // records keep their lengths

@@ -182,29 +182,38 @@ TEST_F(AreaOutputTest, WritesTheTopologyAsTables) {
 TEST_F(AreaOutputTest, NamesThePolygonsOfEachRegion) {
   using Code = void (*)(OvParamBlock & params);
   const struct {
+    const char* what;
     int32_t layers;
     Code set;
     std::vector<Words> references;
   } cases[] = {
-      {2, [](OvParamBlock&) {}, {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
-      {2,
+      {"an overlay", 2, [](OvParamBlock&) {}, {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
+      {"an update",
+       2,
        [](OvParamBlock& p) { p.markers.update_nonplanar = true; },
        {{1, 3, 1}, {2, 1, 2}, {2, 1, 3}}},
-      {3,
+      {"a tile",
+       3,
        [](OvParamBlock& p) { p.tiled_run = true; },
        {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
-      {2,  // a chunk, which has no tile frame
+      {"a chunk, which has no tile frame",
+       2,
        [](OvParamBlock& p) { p.tiled_run = true; },
        {{1, 3, 1}, {1, 3, 2}, {2, 1, 2}, {2, 1, 3}}},
-      {3,
+      {"merged errors",
+       3,
        [](OvParamBlock& p) {
          p.markers.merges_area_errors = true;
          p.layers[0].features = 0;
        },
        {{1, 1, 2}, {1, 1, 3}}},
-      {2, [](OvParamBlock& p) { p.code = OV_OP_SPLIT_AREA; }, {{1, 1, 1}, {1, 2, 2}, {1, 3, 3}}},
-      {2,
-       [](OvParamBlock& p) {  // polygons 2 and 3 nest alike
+      {"a split area",
+       2,
+       [](OvParamBlock& p) { p.code = OV_OP_SPLIT_AREA; },
+       {{1, 1, 1}, {1, 2, 2}, {1, 3, 3}}},
+      {"polygons 2 and 3 nest alike",
+       2,
+       [](OvParamBlock& p) {
          p.code = OV_OP_SPLIT_AREA;
          p.request.NestingMap = reinterpret_cast<KN_NestingMap*>(&p);
          p.request.NestingLevelHook = [](const OvParamBlock*, int32_t, int32_t polygon, int32_t,
@@ -213,7 +222,7 @@ TEST_F(AreaOutputTest, NamesThePolygonsOfEachRegion) {
        {{1, 5, 2}, {1, 5, 3}, {1, 9, 1}}},
   };
   for (const auto& c : cases) {
-    SCOPED_TRACE(&c - cases);
+    SCOPED_TRACE(c.what);
     params.markers = {};
     params.markers.feature_overlay = true;
     params.tiled_run = false;

@@ -57,7 +57,7 @@ class ClassifyTest : public testing::Test {
     params.layer_count = static_cast<int32_t>(layers.size());
     for (std::size_t k = 0; k < layers.size(); ++k) {
       params.layers[k].type = layers[k];
-      params.layers[k].outside_mode = 2;
+      params.layers[k].no_outside = true;
       params.feature_one_layers |= ov_layer_bit(static_cast<int32_t>(k) + 1);
     }
     restart_store(work);

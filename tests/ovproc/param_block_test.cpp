@@ -36,29 +36,29 @@ struct Loaded {
 
 std::string marker_names(const OvMarkers& markers) {
   const std::pair<bool OvMarkers::*, const char*> names[] = {
-      {&OvMarkers::lines_with_areas, "lines_with_areas"},
-      {&OvMarkers::lines_with_areas_split, "split"},
-      {&OvMarkers::no_crack_cluster, "planar"},
+      {&OvMarkers::names_all_sources, "names_all_sources"},
+      {&OvMarkers::names_areas_beside, "names_areas_beside"},
+      {&OvMarkers::no_crack_cluster, "no_crack_cluster"},
       {&OvMarkers::per_feature, "per_feature"},
-      {&OvMarkers::point_operation, "point_operation"},
-      {&OvMarkers::points_after_areas, "points_after"},
-      {&OvMarkers::coverage_pass2, "15"},
-      {&OvMarkers::checks_elements, "22/62"},
-      {&OvMarkers::merges_area_errors, "23"},
-      {&OvMarkers::merges_line_errors, "24"},
-      {&OvMarkers::merges_point_errors, "25"},
-      {&OvMarkers::matches_area_errors, "26"},
-      {&OvMarkers::matches_line_errors, "27"},
-      {&OvMarkers::matches_point_errors, "28"},
-      {&OvMarkers::merges_whole_area_errors, "29"},
-      {&OvMarkers::update_nonplanar, "33"},
-      {&OvMarkers::line_seams, "47"},
-      {&OvMarkers::clips_split_lines, "49"},
-      {&OvMarkers::checks_self_overlap, "rule"},
-      {&OvMarkers::feature_overlay, "features"},
+      {&OvMarkers::points_carry_feature, "points_carry_feature"},
+      {&OvMarkers::points_after_areas, "points_after_areas"},
+      {&OvMarkers::coverage_pass2, "coverage_pass2"},
+      {&OvMarkers::checks_elements, "checks_elements"},
+      {&OvMarkers::merges_area_errors, "merges_area_errors"},
+      {&OvMarkers::merges_line_errors, "merges_line_errors"},
+      {&OvMarkers::merges_point_errors, "merges_point_errors"},
+      {&OvMarkers::matches_area_errors, "matches_area_errors"},
+      {&OvMarkers::matches_line_errors, "matches_line_errors"},
+      {&OvMarkers::matches_point_errors, "matches_point_errors"},
+      {&OvMarkers::merges_whole_area_errors, "merges_whole_area_errors"},
+      {&OvMarkers::update_nonplanar, "update_nonplanar"},
+      {&OvMarkers::line_seams, "line_seams"},
+      {&OvMarkers::clips_split_lines, "clips_split_lines"},
+      {&OvMarkers::checks_self_overlap, "checks_self_overlap"},
+      {&OvMarkers::feature_overlay, "feature_overlay"},
       {&OvMarkers::point_overlay, "point_overlay"},
-      {&OvMarkers::depth_count, "depth"},
-      {&OvMarkers::extra_merge_repel, "repel"},
+      {&OvMarkers::depth_count, "depth_count"},
+      {&OvMarkers::extra_merge_repel, "extra_merge_repel"},
   };
   std::string text;
   for (const auto& [marker, name] : names)
@@ -81,34 +81,53 @@ TEST(LoadControl, NormalisesOperationCodes) {
     OvKind current;
   };
   const Case cases[] = {
-      {17, "aa", 17, "features", "a", OvKind::area},
-      {17, "la", 17, "lines_with_areas split features", "l", OvKind::line},
-      {19, "la", 17, "lines_with_areas features", "l", OvKind::line},
-      {19, "aa", 19, "features", "", OvKind::several},
-      {20, "la", 18, "features", "l", OvKind::line},
-      {8, "la", 8, "split features", "l", OvKind::line},
-      {34, "aa", 17, "features repel", "a", OvKind::area},
-      {46, "aa", 17, "planar features", "a", OvKind::area},
-      {49, "la", 18, "49 features", "l", OvKind::line},
-      {51, "aa", 17, "features depth", "a", OvKind::area},
-      {33, "aa", 18, "33 features", "a", OvKind::area},
-      {7, "l", 13, "lines_with_areas planar repel", "l", OvKind::line},
-      {15, "la", 0, "15", "l", OvKind::line},
-      {59, "pl", 40, "per_feature point_operation point_overlay", "pl", OvKind::several},
-      {42, "pp", 42, "point_operation point_overlay", "p", OvKind::point},
-      {22, "la", 21, "lines_with_areas planar per_feature point_operation 22/62 features repel",
+      {OV_OP_OVERLAY, "aa", OV_OP_OVERLAY, "feature_overlay", "a", OvKind::area},
+      {OV_OP_OVERLAY, "la", OV_OP_OVERLAY, "names_all_sources names_areas_beside feature_overlay",
        "l", OvKind::line},
-      {23, "la", 18, "lines_with_areas split 23 features", "l", OvKind::line},
-      {27, "aa", 17, "lines_with_areas 27 features", "a", OvKind::area},
-      {28, "pp", 0, "point_operation 28", "p", OvKind::several},
-      {31, "la", 31, "lines_with_areas split features repel", "pl", OvKind::several},
-      {36, "ll", 36, "lines_with_areas per_feature", "pl", OvKind::several},
-      {4, "pl", 4, "points_after", "a", OvKind::area},
-      {44, "l", 44, "features", "a", OvKind::area},
-      {5, "p", 5, "", "p", OvKind::several},
-      {5, "pla", 5, "", "pla", OvKind::several},
-      {14, "la", 14, "lines_with_areas", "a", OvKind::several},
-      {47, "la", 17, "47 features", "l", OvKind::line},
+      {OV_OP_CLIP_LINES, "la", OV_OP_OVERLAY, "names_all_sources feature_overlay", "l",
+       OvKind::line},
+      {OV_OP_CLIP_LINES, "aa", OV_OP_CLIP_LINES, "feature_overlay", "", OvKind::several},
+      {OV_OP_CLIP_LINES_NONPLANAR, "la", OV_OP_OVERLAY_NONPLANAR, "feature_overlay", "l",
+       OvKind::line},
+      {OV_OP_CLIP_AREAS_NONPLANAR, "la", OV_OP_CLIP_AREAS_NONPLANAR,
+       "names_areas_beside feature_overlay", "l", OvKind::line},
+      {OV_OP_GAPS, "aa", OV_OP_OVERLAY, "feature_overlay extra_merge_repel", "a", OvKind::area},
+      {OV_OP_CHUNK_MASK, "aa", OV_OP_OVERLAY, "no_crack_cluster feature_overlay", "a",
+       OvKind::area},
+      {OV_OP_CLIP_SPLIT_LINES, "la", OV_OP_OVERLAY_NONPLANAR, "clips_split_lines feature_overlay",
+       "l", OvKind::line},
+      {OV_OP_DISSOLVE, "aa", OV_OP_OVERLAY, "feature_overlay depth_count", "a", OvKind::area},
+      {OV_OP_UPDATE_NONPLANAR, "aa", OV_OP_OVERLAY_NONPLANAR, "update_nonplanar feature_overlay",
+       "a", OvKind::area},
+      {OV_OP_ARCS_UNCRACKED, "l", OV_OP_ARCS,
+       "names_all_sources no_crack_cluster extra_merge_repel", "l", OvKind::line},
+      {OV_OP_COVERAGE_PASS2, "la", OV_OP_SELECT, "coverage_pass2", "l", OvKind::line},
+      {OV_OP_POINTS_PATHS_NONPLANAR, "pl", OV_OP_POINTS_LINES_NONPLANAR,
+       "per_feature points_carry_feature point_overlay", "pl", OvKind::several},
+      {OV_OP_POINTS_POINTS_NONPLANAR, "pp", OV_OP_POINTS_POINTS_NONPLANAR,
+       "points_carry_feature point_overlay", "p", OvKind::point},
+      {OV_OP_VALIDATE_ELEMENTS, "la", OV_OP_VALIDATE,
+       "names_all_sources no_crack_cluster per_feature points_carry_feature checks_elements "
+       "feature_overlay extra_merge_repel",
+       "l", OvKind::line},
+      {OV_OP_MERGE_AREA_ERRORS, "la", OV_OP_OVERLAY_NONPLANAR,
+       "names_all_sources names_areas_beside merges_area_errors feature_overlay", "l",
+       OvKind::line},
+      {OV_OP_MATCH_LINE_ERRORS, "aa", OV_OP_OVERLAY,
+       "names_all_sources matches_line_errors feature_overlay", "a", OvKind::area},
+      {OV_OP_MATCH_POINT_ERRORS, "pp", OV_OP_SELECT, "points_carry_feature matches_point_errors",
+       "p", OvKind::several},
+      {OV_OP_ELEMENTS, "la", OV_OP_ELEMENTS,
+       "names_all_sources names_areas_beside feature_overlay extra_merge_repel", "pl",
+       OvKind::several},
+      {OV_OP_LINES_LINES, "ll", OV_OP_LINES_LINES, "names_all_sources per_feature", "pl",
+       OvKind::several},
+      {OV_OP_SPLIT, "pl", OV_OP_SPLIT, "points_after_areas", "a", OvKind::area},
+      {OV_OP_SPLIT_AREA, "l", OV_OP_SPLIT_AREA, "feature_overlay", "a", OvKind::area},
+      {OV_OP_INTEGRATE, "p", OV_OP_INTEGRATE, "", "p", OvKind::several},
+      {OV_OP_INTEGRATE, "pla", OV_OP_INTEGRATE, "", "pla", OvKind::several},
+      {OV_OP_COVERAGE, "la", OV_OP_COVERAGE, "names_all_sources", "a", OvKind::several},
+      {OV_OP_LINE_SEAMS, "la", OV_OP_OVERLAY, "line_seams feature_overlay", "l", OvKind::line},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(testing::Message() << "code " << c.request << " on " << c.layers);
@@ -122,27 +141,28 @@ TEST(LoadControl, NormalisesOperationCodes) {
 }
 
 TEST(LoadControl, SwitchesChangeWhatACodeMeans) {
-  auto request = make_request(59, "pl");
+  auto request = make_request(OV_OP_POINTS_PATHS_NONPLANAR, "pl");
   request->NoLineResults = 1;
   EXPECT_EQ(result_names(*Loaded(request.get()).params), "p");
 
-  request = make_request(45, "la");
+  request = make_request(OV_OP_AREAS_FROM_LINES, "la");
   request->TileRun = 1;
   EXPECT_EQ(marker_names(Loaded(request.get())->markers), "per_feature");
 
-  request = make_request(12, "a");
+  request = make_request(OV_OP_DISSOLVE_GROUP, "a");
   std::strcpy(request->CodeFile, "{SEL 1; XDL 1}");
   EXPECT_EQ(Loaded(request.get())->dissolve_mode, 1);
   std::strcpy(request->CodeFile, "{SEL 1; XDL 1; IDL 1}");
   EXPECT_EQ(Loaded(request.get())->dissolve_mode, 2);
 
-  request = make_request(62, "pla");
+  request = make_request(OV_OP_VALIDATE_LINES_IN_AREAS, "pla");
   request->ValidationMode = 3;
   const Loaded validation(request.get());
-  EXPECT_EQ(marker_names(validation->markers), "point_operation 22/62 features");
+  EXPECT_EQ(marker_names(validation->markers),
+            "points_carry_feature checks_elements feature_overlay");
   EXPECT_EQ(validation->current, OvKind::point);
 
-  request = make_request(22, "pa");
+  request = make_request(OV_OP_VALIDATE_ELEMENTS, "pa");
   request->RuleType[0] = 40;
   request->RuleTypeCount = 1;
   const Loaded rules(request.get());
@@ -151,7 +171,7 @@ TEST(LoadControl, SwitchesChangeWhatACodeMeans) {
 }
 
 TEST(LoadControl, ChoosesSinksAndOutsides) {
-  auto request = make_request(0, "aa");
+  auto request = make_request(OV_OP_SELECT, "aa");
   request->ChannelOutput = 0;
   request->PolygonParentageTable = 1;  // says nothing about where features go
   std::strcpy(request->InputFile[0], "old.cov");
@@ -159,8 +179,8 @@ TEST(LoadControl, ChoosesSinksAndOutsides) {
   EXPECT_TRUE(files->outputs.area_shapefile);
   EXPECT_TRUE(files->rings_needed);
   EXPECT_FALSE(files->single_area_coverage);
-  EXPECT_EQ(files->layers[0].outside_mode, 1);
-  EXPECT_EQ(files->layers[1].outside_mode, 2);
+  EXPECT_TRUE(files->layers[0].has_outside());
+  EXPECT_FALSE(files->layers[1].has_outside());
 
   std::strcpy(request->OutputRoot, "result");
   const Loaded named(request.get());
@@ -170,7 +190,7 @@ TEST(LoadControl, ChoosesSinksAndOutsides) {
 }
 
 TEST(LoadControl, LabelTransferWantsLinesAndPointsOfCoverages) {
-  auto request = make_request(1, "pl");
+  auto request = make_request(OV_OP_LABEL_COVERAGE, "pl");
   std::strcpy(request->InputFile[0], "labels.cov");
   std::strcpy(request->InputFile[1], "arcs.cov");
   request->Rank[0] = 5;
@@ -193,10 +213,10 @@ TEST(LoadControl, LabelTransferWantsLinesAndPointsOfCoverages) {
 TEST(LoadControl, RefusesOrBoundsMalformedRequests) {
   EXPECT_EQ(Loaded(nullptr).status, OV_REQUEST_LAYERS);
   for (const int32_t count : {-1, 33, INT32_MAX}) {
-    auto request = make_request(17, "aa");
+    auto request = make_request(OV_OP_OVERLAY, "aa");
     request->LayerCount = count;
     EXPECT_EQ(Loaded(request.get()).status, OV_REQUEST_LAYERS);
-    request = make_request(22, "aa");
+    request = make_request(OV_OP_VALIDATE_ELEMENTS, "aa");
     request->RuleTypeCount = count == 33 ? 51 : count;
     EXPECT_EQ(Loaded(request.get()).status, OV_REQUEST_LAYERS);
   }

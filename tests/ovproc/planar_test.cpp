@@ -13,29 +13,44 @@ namespace {
 
 TEST(PlanarLoop, SmallCasesByHand) {
   struct Case {
+    const char* what;
     std::vector<Segment> high, low;  // of two ranks
     std::vector<Segment> result;     // empty: as before
     std::vector<int32_t> report;     // iterations, last status, split, merged
   };
   const Segment level{{0, 0}, {100, 0}};
   const Case cases[] = {
-      {{},
+      {"a crossing",
+       {},
        {{{0, 0}, {100, 100}}, {{0, 100}, {100, 0}}},
        {{{0, 0}, {50, 50}}, {{100, 0}, {50, 50}}, {{50, 50}, {0, 100}}, {{50, 50}, {100, 100}}},
        {2, 3, 1, 0}},
-      {{},
+      {"an end near a line",
+       {},
        {level, {{50, 2}, {50, 80}}},
        {{{0, 0}, {50, 1}}, {{100, 0}, {50, 1}}, {{50, 1}, {50, 80}}},
        {2, 3, 1, 1}},
-      {{}, {level, {{50, 3}, {50, 80}}}, {}, {2, 3, 0, 0}},
-      {{}, {level, {{105, 0}, {200, 0}}}, {{{0, 0}, {103, 0}}, {{103, 0}, {200, 0}}}, {2, 3, 0, 1}},
-      {{}, {level, {{106, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
-      {{level}, {{{105, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
-      {{level}, {{{102, 0}, {200, 0}}}, {level, {{100, 0}, {200, 0}}}, {2, 3, 0, 1}},
-      // An end near a line whose rounded foot lies too far off.
-      {{}, {{{682, 561}, {666, 575}}, {{676, 563}, {600, 500}}}, {}, {2, 3, 0, 0}},
+      {"an end beyond the tolerance", {}, {level, {{50, 3}, {50, 80}}}, {}, {2, 3, 0, 0}},
+      {"ends that meet halfway",
+       {},
+       {level, {{105, 0}, {200, 0}}},
+       {{{0, 0}, {103, 0}}, {{103, 0}, {200, 0}}},
+       {2, 3, 0, 1}},
+      {"ends too far apart", {}, {level, {{106, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
+      {"ends of two ranks too far apart", {level}, {{{105, 0}, {200, 0}}}, {}, {2, 3, 0, 0}},
+      {"ends of two ranks",
+       {level},
+       {{{102, 0}, {200, 0}}},
+       {level, {{100, 0}, {200, 0}}},
+       {2, 3, 0, 1}},
+      {"an end near a line, whose rounded foot lies too far off",
+       {},
+       {{{682, 561}, {666, 575}}, {{676, 563}, {600, 500}}},
+       {},
+       {2, 3, 0, 0}},
   };
   for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
     SegmentRun run(OvKind::line);
     for (const auto& [from, to] : c.high) run.add(from, to, 4);
     run.add(c.low);

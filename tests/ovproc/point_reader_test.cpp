@@ -87,7 +87,7 @@ TEST_F(PointReader, SingleRecords) {
                       .items = {{4, 0, 6, 77}, {4, 0, 8, 78}}},
                      {.feature = 0, .vertices = {{50, 50}}},
                      {.feature = 5}});
-  params.markers.point_operation = true;
+  params.markers.points_carry_feature = true;
   ASSERT_EQ(ov_input_read_point_record(work, channel, 2), 0);
   ASSERT_EQ(ov_input_read_point_record(work, channel, 3), 0);
   ASSERT_EQ(segments().size(), 2u);

@@ -56,23 +56,30 @@ using Report = std::vector<int32_t>;
 
 TEST_F(RunDriver, LinesMeetWithinTheTolerance) {
   struct Case {
+    const char* what;
     Path first, second;
     int32_t rank_of_first = 1;
     Report report;
     std::optional<OvPoint> meet;
   };
+  const Path level{{0, 0}, {100, 0}};
   const Case cases[] = {
-      {{{0, 0}, {100, 100}}, {{0, 100}, {100, 0}}, 1, {2, 3, 1, 0}, OvPoint{50, 50}},
-      {{{0, 0}, {100, 0}}, {{50, 2}, {50, 80}}, 1, {2, 3, 1, 1}, OvPoint{50, 1}},
-      {{{0, 0}, {100, 0}}, {{50, 3}, {50, 80}}, 1, {2, 3, 0, 0}, {}},
-      {{{0, 0}, {100, 0}}, {{105, 0}, {200, 0}}, 1, {2, 3, 0, 1}, OvPoint{103, 0}},
-      {{{0, 0}, {100, 0}}, {{106, 0}, {200, 0}}, 1, {2, 3, 0, 0}, {}},
-      {{{0, 0}, {100, 0}}, {{105, 0}, {200, 0}}, 2, {2, 3, 0, 0}, {}},
-      {{{0, 0}, {100, 0}}, {{102, 0}, {200, 0}}, 2, {2, 3, 0, 1}, OvPoint{100, 0}},
-      {{{682, 561}, {666, 575}}, {{676, 563}, {600, 500}}, 1, {2, 3, 0, 0}, {}},
+      {"a crossing", {{0, 0}, {100, 100}}, {{0, 100}, {100, 0}}, 1, {2, 3, 1, 0}, OvPoint{50, 50}},
+      {"an end near a line", level, {{50, 2}, {50, 80}}, 1, {2, 3, 1, 1}, OvPoint{50, 1}},
+      {"an end beyond the tolerance", level, {{50, 3}, {50, 80}}, 1, {2, 3, 0, 0}, {}},
+      {"ends that meet halfway", level, {{105, 0}, {200, 0}}, 1, {2, 3, 0, 1}, OvPoint{103, 0}},
+      {"ends too far apart", level, {{106, 0}, {200, 0}}, 1, {2, 3, 0, 0}, {}},
+      {"ends of two ranks too far apart", level, {{105, 0}, {200, 0}}, 2, {2, 3, 0, 0}, {}},
+      {"ends of two ranks", level, {{102, 0}, {200, 0}}, 2, {2, 3, 0, 1}, OvPoint{100, 0}},
+      {"a rounded foot that lies too far off",
+       {{682, 561}, {666, 575}},
+       {{676, 563}, {600, 500}},
+       1,
+       {2, 3, 0, 0},
+       {}},
   };
   for (const Case& c : cases) {
-    SCOPED_TRACE(&c - cases);
+    SCOPED_TRACE(c.what);
     request.LayerCount = 0;
     add_layer(OvKind::line, {{c.first}}, c.rank_of_first);
     add_layer(OvKind::line, {{c.second}});

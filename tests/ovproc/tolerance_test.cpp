@@ -41,12 +41,12 @@ TEST(ConversionParameters, FollowTheExtent) {
   EXPECT_EQ(p.xy_scale, 2e11);
 
   Parameters untouched;
-  EXPECT_EQ(untouched.get(15, &extent, 0, 10), (KN_Status{2, 105}));
-  EXPECT_EQ(untouched.get(41, nullptr, 0, 10), (KN_Status{2, 3}));
+  EXPECT_EQ(untouched.get(15, &extent, 0, 10), (KN_Status{2, KN_STATUS_BAD_PRECISION}));
+  EXPECT_EQ(untouched.get(41, nullptr, 0, 10), (KN_Status{2, KN_STATUS_NULL_ITEM}));
   const KN_Mbr no_number{kNaN, 0, 1, 1};
-  EXPECT_EQ(untouched.get(41, &no_number, 0, 10), processor(88));
+  EXPECT_EQ(untouched.get(41, &no_number, 0, 10), processor(OV_EXTENT_X_EMPTY));
   const KN_Mbr endless{-1e308, 0, 1e308, 1};
-  EXPECT_EQ(untouched.get(41, &endless, 0, 10), processor(88));
+  EXPECT_EQ(untouched.get(41, &endless, 0, 10), processor(OV_EXTENT_X_EMPTY));
   EXPECT_EQ(untouched.xy_scale, -1);
 }
 
@@ -61,10 +61,10 @@ TEST(Tolerance, LimitsOfAnExtent) {
       {{0, 0, 1000, 1000}, 40, KN_OK, 9.5e-5, 9.5},
       {{0, 0, 1000, 1000}, 41, KN_OK, 9.5e-7, 0.095},
       {{0, 0, 1000, 1000}, 55, KN_OK, 9.5e-13, 9.5e-8},
-      {{5, 0, 5, 0}, 41, processor(88), -1, -1},
-      {{0, 5, 9, 5}, 41, processor(89), -1, -1},
-      {{0, kNaN, 9, 5}, 41, processor(89), -1, -1},
-      {{2e7, 2e7, 2e7 + 1, 2e7 + 1}, 40, processor(198), 0.95, -1},
+      {{5, 0, 5, 0}, 41, processor(OV_EXTENT_X_EMPTY), -1, -1},
+      {{0, 5, 9, 5}, 41, processor(OV_EXTENT_Y_EMPTY), -1, -1},
+      {{0, kNaN, 9, 5}, 41, processor(OV_EXTENT_Y_EMPTY), -1, -1},
+      {{2e7, 2e7, 2e7 + 1, 2e7 + 1}, 40, processor(OV_TOLERANCE_TOO_LARGE), 0.95, -1},
       {{0, 0, 1, 1}, 15, {2, 105}, -1, -1},
   };
   for (const Case& c : cases) {
@@ -80,15 +80,15 @@ TEST(Tolerance, LimitsOfAnExtent) {
 TEST(Tolerance, LimitsOfAScale) {
   double xy = 7, z = 7;
   for (const double scale : {0.0, -1.0, kNaN}) {
-    EXPECT_EQ(KN_Get_Minimum_XYTolerance(scale, &xy), processor(247));
-    EXPECT_EQ(KN_Get_Minimum_ZTolerance(scale, &z), processor(248));
+    EXPECT_EQ(KN_Get_Minimum_XYTolerance(scale, &xy), processor(OV_XY_SCALE_NOT_POSITIVE));
+    EXPECT_EQ(KN_Get_Minimum_ZTolerance(scale, &z), processor(OV_Z_SCALE_NOT_POSITIVE));
   }
   EXPECT_EQ(xy + z, 14);
   EXPECT_EQ(KN_Get_Minimum_XYTolerance(10, &xy), KN_OK);
   EXPECT_EQ(KN_Get_Minimum_ZTolerance(10, &z), KN_OK);
   EXPECT_DOUBLE_EQ(xy, 0.19);
   EXPECT_DOUBLE_EQ(z, 0.15);
-  EXPECT_EQ(KN_Get_Minimum_ZTolerance(10, nullptr), (KN_Status{2, 3}));
+  EXPECT_EQ(KN_Get_Minimum_ZTolerance(10, nullptr), (KN_Status{2, KN_STATUS_NULL_ITEM}));
 }
 
 // A run whose extent is mapped at scale 10 from a false origin.

@@ -7,75 +7,74 @@ namespace relate_test {
 namespace {
 
 constexpr const char* kMeet = "T********,*T*******,***T*****,****T****";
-constexpr const char* kWithin = "T*F**F***";
-constexpr int32_t kDisjoint = 33;
+constexpr const char* kWithinPattern = "T*F**F***";
 
 // Relations without a pattern stand in `expected`.
-const std::map<std::string, std::map<int32_t, const char*>> kTable = {
+const std::map<std::string, std::map<Relation, const char*>> kTable = {
     {"AA",
-     {{16, ""},
-      {17, "T********"},
-      {18, "F***1****"},
-      {19, "F***0****"},
-      {20, "F***T****"},
-      {21, kWithin},
-      {22, kWithin},
-      {23, "T*T***T**"},
-      {31, "****T****"},
-      {32, kMeet},
-      {33, ""},
-      {74, "T*F**FFF*"}}},
+     {{kAdjoins, ""},
+      {kInteriorsMeet, "T********"},
+      {kTouchesAlong, "F***1****"},
+      {kTouchesAtPoints, "F***0****"},
+      {kTouches, "F***T****"},
+      {kWithin, kWithinPattern},
+      {kCoveredBy, kWithinPattern},
+      {kOverlaps, "T*T***T**"},
+      {kMeetsOutline, "****T****"},
+      {kIntersects, kMeet},
+      {kDisjoint, ""},
+      {kEquals, "T*F**FFF*"}}},
     {"LA",
-     {{17, "T********"},
-      {18, "F1*******"},
-      {19, "F0*******,FF**0****"},
-      {20, "FT*******,F***T****"},
-      {21, kWithin},
-      {22, "**F**F***"},
-      {26, "T*T******"},
-      {27, "*1*******"},
-      {31, "*T*******,****T****"},
-      {32, kMeet},
-      {33, ""}}},
+     {{kInteriorsMeet, "T********"},
+      {kTouchesAlong, "F1*******"},
+      {kTouchesAtPoints, "F0*******,FF**0****"},
+      {kTouches, "FT*******,F***T****"},
+      {kWithin, kWithinPattern},
+      {kCoveredBy, "**F**F***"},
+      {kCrosses, "T*T******"},
+      {kRunsAlong, "*1*******"},
+      {kMeetsOutline, "*T*******,****T****"},
+      {kIntersects, kMeet},
+      {kDisjoint, ""}}},
     {"PA",
-     {{17, "T********"},
-      {19, "FT*******"},
-      {21, "TFF******"},
-      {22, "**F******"},
-      {26, "TT*******,T*T******"},
-      {31, "*T*******"},
-      {32, kMeet},
-      {33, ""}}},
+     {{kInteriorsMeet, "T********"},
+      {kTouchesAtPoints, "FT*******"},
+      {kWithin, "TFF******"},
+      {kCoveredBy, "**F******"},
+      {kCrosses, "TT*******,T*T******"},
+      {kMeetsOutline, "*T*******"},
+      {kIntersects, kMeet},
+      {kDisjoint, ""}}},
     {"LL",
-     {{17, "T********"},
-      {19, "FT*******,F**T*****,F***T****"},
-      {21, kWithin},
-      {22, kWithin},
-      {23, "1*T***T**"},
-      {26, "0********"},
-      {27, "1********"},
-      {28, "*T*******,***T*****,****T****"},
-      {29, ""},
-      {30, "****T****"},
-      {32, kMeet},
-      {33, ""},
-      {74, kWithin}}},
+     {{kInteriorsMeet, "T********"},
+      {kTouchesAtPoints, "FT*******,F**T*****,F***T****"},
+      {kWithin, kWithinPattern},
+      {kCoveredBy, kWithinPattern},
+      {kOverlaps, "1*T***T**"},
+      {kCrosses, "0********"},
+      {kRunsAlong, "1********"},
+      {kAtEnd, "*T*******,***T*****,****T****"},
+      {kInnerVertex, ""},
+      {kEndsMeet, "****T****"},
+      {kIntersects, kMeet},
+      {kDisjoint, ""},
+      {kEquals, kWithinPattern}}},
     {"PL",
-     {{17, "T********"},
-      {19, "*T*******"},
-      {21, "TFF******"},
-      {22, "**F******"},
-      {26, "TT*******,T*T******"},
-      {28, "*T*******"},
-      {31, kMeet},
-      {33, ""}}},
+     {{kInteriorsMeet, "T********"},
+      {kTouchesAtPoints, "*T*******"},
+      {kWithin, "TFF******"},
+      {kCoveredBy, "**F******"},
+      {kCrosses, "TT*******,T*T******"},
+      {kAtEnd, "*T*******"},
+      {kMeetsOutline, kMeet},
+      {kDisjoint, ""}}},
     {"PP",
-     {{17, "T********"},
-      {21, "T*F******"},
-      {22, "T*F******"},
-      {23, "T*T******"},
-      {33, ""},
-      {74, "T*F******"}}},
+     {{kInteriorsMeet, "T********"},
+      {kWithin, "T*F******"},
+      {kCoveredBy, "T*F******"},
+      {kOverlaps, "T*T******"},
+      {kDisjoint, ""},
+      {kEquals, "T*F******"}}},
 };
 
 void give_heights(Shape& shape) {
@@ -121,7 +120,7 @@ struct Scene {
 };
 
 // Lines of the first input are taken part by part, on either side.
-bool by_parts(int32_t option, const char* pattern, const Figure& a, const Figure& b,
+bool by_parts(const Relation& relation, const char* pattern, const Figure& a, const Figure& b,
               bool b_queried) {
   const std::vector<Body> partners = b_queried ? b.parts : std::vector{b.body};
   const auto parts_with = [&](const char* wanted) {
@@ -130,25 +129,26 @@ bool by_parts(int32_t option, const char* pattern, const Figure& a, const Figure
     });
   };
   const auto all = std::ssize(a.parts);
-  if (option != 23 && option != 26) return parts_with(pattern) == all;
+  if (relation != kOverlaps && relation != kCrosses) return parts_with(pattern) == all;
   if (parts_with(pattern) > 0) return true;
-  if (b.type == KN_CLASS_LINES && option == 26) return false;
-  const auto some = parts_with(b.type == KN_CLASS_LINES ? "1********" : kWithin);
+  if (b.type == KN_CLASS_LINES && relation == kCrosses) return false;
+  const auto some = parts_with(b.type == KN_CLASS_LINES ? "1********" : kWithinPattern);
   return some > 0 && some < all;
 }
 
 // Nothing where either answer is right.
-std::optional<bool> expected(const Scene& scene, int32_t option, const char* pattern,
+std::optional<bool> expected(const Scene& scene, const Relation& relation, const char* pattern,
                              const Figure& a, const Figure& b, bool b_queried) {
-  if (option == kDisjoint) return !matches(a.body, b.body, kMeet);
-  if (option == 16) return scene.adjoin(a.body, b.body);
-  if (option == 29) {
+  if (relation == kDisjoint) return !matches(a.body, b.body, kMeet);
+  if (relation == kAdjoins) return scene.adjoin(a.body, b.body);
+  if (relation == kInnerVertex) {
     if (matches(a.body, b.body, "1********")) return {};
     return matches(a.body, b.body, "0********");
   }
-  if (a.type == KN_CLASS_LINES && (pattern == kWithin || option == 23 || option == 26))
-    return by_parts(option, pattern, a, b, b_queried);
-  if (a.type == KN_CLASS_POINTS && option == 74 && a.paths[0].size() != b.paths[0].size())
+  if (a.type == KN_CLASS_LINES &&
+      (pattern == kWithinPattern || relation == kOverlaps || relation == kCrosses))
+    return by_parts(relation, pattern, a, b, b_queried);
+  if (a.type == KN_CLASS_POINTS && relation == kEquals && a.paths[0].size() != b.paths[0].size())
     return false;
   return matches(a.body, b.body, pattern);
 }
@@ -156,7 +156,7 @@ std::optional<bool> expected(const Scene& scene, int32_t option, const char* pat
 class RelateLaws : public testing::TestWithParam<Pairing> {
  protected:
   const Pairing& pairing = GetParam();
-  const std::map<int32_t, const char*>& table = kTable.at(pairing.name);
+  const std::map<Relation, const char*>& table = kTable.at(pairing.name);
 };
 
 // Every other scene is turned and shaken. Identifiers ascend, so both orders of sending are one.
@@ -164,22 +164,22 @@ TEST_P(RelateLaws, AnswersAreThoseOfTheTable) {
   for (const uint32_t seed : dense::seeds(60)) {
     const Scene scene(pairing, seed);
     Session session(scene.data, seed % 4 < 2 ? DropOuts::wanted : DropOuts::unwanted);
-    for (const auto& [option, pattern] : table) {
-      const Tuples sent = session.relate(pairing, option);
+    for (const auto& [relation, pattern] : table) {
+      const Tuples sent = session.relate(pairing, relation);
       Tuples right;
       for (int32_t a = 1; a <= std::ssize(scene.classes[0]); ++a) {
         for (int32_t k = pairing.first != pairing.second; k < 3; ++k) {
           for (int32_t b = 1; b <= std::ssize(scene.classes[k]); ++b) {
             const Tuple tuple{1, a, k + 1, b};
             if (k == 0 && a == b) continue;
-            if (expected(scene, option, pattern, scene.classes[0][a - 1], scene.classes[k][b - 1],
+            if (expected(scene, relation, pattern, scene.classes[0][a - 1], scene.classes[k][b - 1],
                          k == 0)
                     .value_or(std::ranges::count(sent, tuple)))
               right.push_back(tuple);
           }
         }
       }
-      ASSERT_EQ(sent, right) << "option " << option << ", seed " << seed << '\n' << scene.data;
+      ASSERT_EQ(sent, right) << relation << ", seed " << seed << '\n' << scene.data;
       ASSERT_EQ(session.drop_outs(), Tuples{});
     }
   }
@@ -191,14 +191,14 @@ TEST_P(RelateLaws, ChunksAndSelectionsGiveTheTuplesOfTheWhole) {
     Session session(scene.data);
     const int32_t level = 1 + seed / 2 % 4;
     if (seed % 3 == 0) session.inside().memory.allocation_limit = 5.05;  // twelve segments
-    for (const auto& [option, pattern] : table) {
-      SCOPED_TRACE(testing::Message() << "option " << option << ", seed " << seed << scene.data);
-      const Tuples whole = session.relate(pairing, option);
-      ASSERT_EQ(session.relate(pairing, option, {.start_level = level}), whole);
+    for (const auto& [relation, pattern] : table) {
+      SCOPED_TRACE(testing::Message() << relation << ", seed " << seed << scene.data);
+      const Tuples whole = session.relate(pairing, relation);
+      ASSERT_EQ(session.relate(pairing, relation, {.start_level = level}), whole);
 
-      const Tuples selected = session.relate(pairing, option, {.selection = {1}});
-      const Tuples in_chunks = session.relate(pairing, option, {{1}, level});
-      if (option == kDisjoint) {
+      const Tuples selected = session.relate(pairing, relation, {.selection = {1}});
+      const Tuples in_chunks = session.relate(pairing, relation, {{1}, level});
+      if (relation == kDisjoint) {
         ASSERT_TRUE(std::ranges::includes(whole, selected) &&
                     std::ranges::includes(whole, in_chunks));
         continue;
@@ -219,17 +219,17 @@ TEST_P(RelateLaws, ChunksAndSelectionsGiveTheTuplesOfTheWhole) {
 TEST_P(RelateLaws, RelationsFitTogetherWhereFeaturesCollapse) {
   struct Division {
     std::string_view pairings;
-    int32_t whole, one, other;
+    Relation whole, one, other;
   };
-  constexpr Division kDivisions[] = {{"AA LA", 32, 17, 20},
-                                     {"PA LL", 32, 17, 19},
-                                     {"AA LA", 20, 18, 19},
-                                     {"LA PA PL", 17, 21, 26}};
+  constexpr Division kDivisions[] = {{"AA LA", kIntersects, kInteriorsMeet, kTouches},
+                                     {"PA LL", kIntersects, kInteriorsMeet, kTouchesAtPoints},
+                                     {"AA LA", kTouches, kTouchesAlong, kTouchesAtPoints},
+                                     {"LA PA PL", kInteriorsMeet, kWithin, kCrosses}};
   for (const uint32_t seed : dense::seeds(100)) {
     const dense::Graph data = dense::Random(seed).graph({pairing.first, pairing.second});
     SCOPED_TRACE(testing::Message() << "seed " << seed << '\n' << data);
     Session session(data, DropOuts::wanted);
-    const auto both = [&](int32_t one, int32_t other) {
+    const auto both = [&](const Relation& one, const Relation& other) {
       Tuples tuples;
       std::ranges::merge(session.relate(pairing, one), session.relate(pairing, other),
                          std::back_inserter(tuples));
@@ -239,7 +239,9 @@ TEST_P(RelateLaws, RelationsFitTogetherWhereFeaturesCollapse) {
       if (pairings.find(pairing.name) == pairings.npos) continue;
       ASSERT_EQ(both(one, other), session.relate(pairing, whole)) << whole;
     }
-    const Tuples all = both(kDisjoint, table.contains(32) ? 32 : table.contains(31) ? 31 : 17);
+    const Tuples all = both(kDisjoint, table.contains(kIntersects)     ? kIntersects
+                                       : table.contains(kMeetsOutline) ? kMeetsOutline
+                                                                       : kInteriorsMeet);
     std::size_t sizes[] = {data.layers[0].shapes.size(), data.layers[1].shapes.size()};
     if (!pairing.has_lines())
       for (const Tuple& dropped : session.drop_outs()) --sizes[dropped[0] - 1];

@@ -48,6 +48,36 @@ inline void PrintTo(const Pairing& pairing, std::ostream* out) {
   *out << pairing.name;
 }
 
+// Names itself where an expectation fails.
+struct Relation {
+  KN_OPTION option{};
+  const char* name = "";
+
+  constexpr operator KN_OPTION() const { return option; }
+};
+
+inline std::ostream& operator<<(std::ostream& out, const Relation& relation) {
+  return out << relation.name;
+}
+
+inline constexpr Relation kAdjoins{KN_OPTION_RELATE_ADJOINS, "adjoins"};
+inline constexpr Relation kInteriorsMeet{KN_OPTION_RELATE_INTERIORS_MEET, "interiors meet"};
+inline constexpr Relation kTouchesAlong{KN_OPTION_RELATE_TOUCHES_ALONG, "touches along"};
+inline constexpr Relation kTouchesAtPoints{KN_OPTION_RELATE_TOUCHES_AT_POINTS, "touches at points"};
+inline constexpr Relation kTouches{KN_OPTION_RELATE_TOUCHES, "touches"};
+inline constexpr Relation kWithin{KN_OPTION_RELATE_WITHIN, "within"};
+inline constexpr Relation kCoveredBy{KN_OPTION_RELATE_COVERED_BY, "covered by"};
+inline constexpr Relation kOverlaps{KN_OPTION_RELATE_OVERLAPS, "overlaps"};
+inline constexpr Relation kCrosses{KN_OPTION_RELATE_CROSSES, "crosses"};
+inline constexpr Relation kRunsAlong{KN_OPTION_RELATE_RUNS_ALONG, "runs along"};
+inline constexpr Relation kAtEnd{KN_OPTION_RELATE_AT_END, "at end"};
+inline constexpr Relation kInnerVertex{KN_OPTION_RELATE_INNER_VERTEX, "inner vertex"};
+inline constexpr Relation kEndsMeet{KN_OPTION_RELATE_ENDS_MEET, "ends meet"};
+inline constexpr Relation kMeetsOutline{KN_OPTION_RELATE_MEETS_OUTLINE, "meets outline"};
+inline constexpr Relation kIntersects{KN_OPTION_RELATE_INTERSECTS, "intersects"};
+inline constexpr Relation kDisjoint{KN_OPTION_RELATE_DISJOINT, "disjoint"};
+inline constexpr Relation kEquals{KN_OPTION_RELATE_EQUALS, "equals"};
+
 inline Tuples tuples_of(const std::vector<KN_RelationTuple>& sent) {
   Tuples tuples;
   for (const KN_RelationTuple& t : sent) tuples.push_back({t.class_a, t.id_a, t.class_b, t.id_b});
@@ -86,20 +116,19 @@ class Session {
     EXPECT_EQ(KN_Engine_Stop(), KN_OK);
   }
 
-  KN_Status call(const Pairing& pairing, int32_t option, Ask ask = {}) {
+  KN_Status call(const Pairing& pairing, const Relation& relation, Ask ask = {}) {
     host.relations.clear();
     host.drop_outs.clear();
     std::vector<int64_t*> selection;
     for (int64_t& id : ask.selection) selection.push_back(&id);
     selection.push_back(nullptr);
-    const KN_OPTION relation{option};
     if (!ask.start_level) return pairing.whole(queried, selection.data(), relation);
     return pairing.chunked(queried, selection.data(), relation, ask.tiles, ask.start_level,
                            ask.bottom_level, nullptr);
   }
 
-  Tuples relate(const Pairing& pairing, int32_t option, const Ask& ask = {}) {
-    EXPECT_EQ(call(pairing, option, ask), KN_OK) << pairing.name << ' ' << option;
+  Tuples relate(const Pairing& pairing, const Relation& relation, const Ask& ask = {}) {
+    EXPECT_EQ(call(pairing, relation, ask), KN_OK) << pairing.name << ' ' << relation;
     return tuples_of(host.relations);
   }
 

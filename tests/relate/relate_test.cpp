@@ -37,7 +37,7 @@ struct Example {
   const char* what;
   const Pairing& pairing;
   std::vector<Shape> first, second;
-  std::map<int32_t, Ids> answers;
+  std::map<Relation, Ids> answers;
   Ids drop_outs = {};  // of the first input
 };
 
@@ -46,64 +46,132 @@ TEST(Relate, AnswersWorkedExamples) {
   const std::vector<Vertex> level{{10, 15}, {20, 15}}, far{{50, 50}, {60, 50}};
   const auto dot = [](double x, double y) { return std::vector<Vertex>{{x, y}, {x, y}}; };
   const Shape tiny = line({{17, 17}, {17.0005, 17}});
-  // clang-format off
   const Example examples[] = {
-      {"areas", AA, {kSquare},
+      {"areas",
+       AA,
+       {kSquare},
        {box(20, 10, 30, 20), box(20, 20, 30, 30), box(12, 12, 14, 14), box(15, 5, 25, 15), kSquare,
         box(50, 50, 60, 60), box(5, 5, 35, 35)},
-       {{16, {1, 3, 4, 5, 7}}, {17, {3, 4, 5, 7}}, {18, {1}}, {19, {2}}, {21, {5, 7}}, {23, {4}},
-        {31, {1, 2, 4, 5}}, {33, {6}}, {74, {5}}}},
-      {"equal areas alone", AA, {kSquare}, {kSquare}, {{16, {}}}},
-      {"lines", LA,
+       {{kAdjoins, {1, 3, 4, 5, 7}},
+        {kInteriorsMeet, {3, 4, 5, 7}},
+        {kTouchesAlong, {1}},
+        {kTouchesAtPoints, {2}},
+        {kWithin, {5, 7}},
+        {kOverlaps, {4}},
+        {kMeetsOutline, {1, 2, 4, 5}},
+        {kDisjoint, {6}},
+        {kEquals, {5}}}},
+      {"equal areas alone", AA, {kSquare}, {kSquare}, {{kAdjoins, {}}}},
+      {"lines",
+       LA,
        {line(inside), line(along), line({{5, 15}, {10, 15}}), line({{5, 15}, {15, 15}}),
         lines({inside, along}), line(dot(15, 15)), tiny},
        {kSquare},
-       {{17, {1, 4, 5, 6}}, {18, {2}}, {19, {3}}, {21, {1, 6}}, {22, {1, 2, 5, 6}}, {26, {4, 5}},
-        {27, {2, 5}}, {33, {7}}}, {7}},
-      {"a drop-out without parts of no length", LA, {line(inside), tiny}, {kSquare}, {{17, {1}}}, {2}},
-      {"parts of no length on the outline", LA,
+       {{kInteriorsMeet, {1, 4, 5, 6}},
+        {kTouchesAlong, {2}},
+        {kTouchesAtPoints, {3}},
+        {kWithin, {1, 6}},
+        {kCoveredBy, {1, 2, 5, 6}},
+        {kCrosses, {4, 5}},
+        {kRunsAlong, {2, 5}},
+        {kDisjoint, {7}}},
+       {7}},
+      {"a drop-out without parts of no length",
+       LA,
+       {line(inside), tiny},
+       {kSquare},
+       {{kInteriorsMeet, {1}}},
+       {2}},
+      {"parts of no length on the outline",
+       LA,
        {line(dot(10, 15)), lines({dot(10, 15), inside}), lines({dot(10, 15), dot(15, 15)}),
         lines({inside, tiny.parts[0]})},
        {kSquare},
-       {{18, {1, 3}}, {21, {}}, {22, {1, 2, 3}}, {26, {2, 3, 4}}, {27, {1, 2, 3}}}},
-      {"short lines with heights", LA,
+       {{kTouchesAlong, {1, 3}},
+        {kWithin, {}},
+        {kCoveredBy, {1, 2, 3}},
+        {kCrosses, {2, 3, 4}},
+        {kRunsAlong, {1, 2, 3}}}},
+      {"short lines with heights",
+       LA,
        {{Geometry::polyline, {{{15, 15, 1}, {15.002, 15, 2}}}, true},
         {Geometry::polyline, {{{10, 15, 1}, {10, 15, 2}}}, true}},
-       {kSquare}, {{21, {1}}, {19, {2}}, {33, {}}}},
-      {"an overshoot", LL, {line({{15, 10}, {15, 15.0005}})}, {line(level)},
-       {{17, {}}, {19, {1}}, {26, {}}, {28, {1}}}},
-      {"a line that ends where it passes", LL, {line({{15, 10}, {15, 20}, {16, 20}, {15, 15}})},
+       {kSquare},
+       {{kWithin, {1}}, {kTouchesAtPoints, {2}}, {kDisjoint, {}}}},
+      {"an overshoot",
+       LL,
+       {line({{15, 10}, {15, 15.0005}})},
+       {line(level)},
+       {{kInteriorsMeet, {}}, {kTouchesAtPoints, {1}}, {kCrosses, {}}, {kAtEnd, {1}}}},
+      {"a line that ends where it passes",
+       LL,
+       {line({{15, 10}, {15, 20}, {16, 20}, {15, 15}})},
        {line({{15, 15}, {10, 15}}), line({{10, 10}, {20, 20}})},
-       {{17, {2}}, {28, {1, 2}}, {30, {1}}}},
-      {"parts of no length on a line", LL,
+       {{kInteriorsMeet, {2}}, {kAtEnd, {1, 2}}, {kEndsMeet, {1}}}},
+      {"parts of no length on a line",
+       LL,
        {line(dot(12, 15)), line(dot(10, 15)), lines({dot(14, 15), dot(70, 70)}),
         lines({dot(16, 15), {{17, 15}, {18, 15}}})},
        {line(level)},
-       {{17, {1, 3, 4}}, {19, {2}}, {21, {1, 4}}, {22, {1, 2, 4}}, {26, {3, 4}}, {27, {1, 2, 3, 4}},
-        {28, {4}}, {32, {1, 2, 3, 4}}}},
-      {"partners of no length", LL, {lines({level, far, dot(70, 70)})},
+       {{kInteriorsMeet, {1, 3, 4}},
+        {kTouchesAtPoints, {2}},
+        {kWithin, {1, 4}},
+        {kCoveredBy, {1, 2, 4}},
+        {kCrosses, {3, 4}},
+        {kRunsAlong, {1, 2, 3, 4}},
+        {kAtEnd, {4}},
+        {kIntersects, {1, 2, 3, 4}}}},
+      {"partners of no length",
+       LL,
+       {lines({level, far, dot(70, 70)})},
        {line(dot(12, 15)), line(dot(10, 15)), line(dot(70, 70)), line(dot(80, 80))},
-       {{17, {1, 3}}, {19, {2}}, {21, {}}, {23, {3}}, {26, {1}}, {28, {3}}, {29, {}}, {33, {4}}}},
-      {"an empty multipoint", PA, {points({}), points({{15, 15}, {10, 15}})}, {kSquare},
-       {{17, {2}}, {19, {}}, {21, {}}, {22, {2}}, {26, {2}}, {31, {2}}, {33, {}}}, {1}},
-      {"a sharp tip", PA,
+       {{kInteriorsMeet, {1, 3}},
+        {kTouchesAtPoints, {2}},
+        {kWithin, {}},
+        {kOverlaps, {3}},
+        {kCrosses, {1}},
+        {kAtEnd, {3}},
+        {kInnerVertex, {}},
+        {kDisjoint, {4}}}},
+      {"an empty multipoint",
+       PA,
+       {points({}), points({{15, 15}, {10, 15}})},
+       {kSquare},
+       {{kInteriorsMeet, {2}},
+        {kTouchesAtPoints, {}},
+        {kWithin, {}},
+        {kCoveredBy, {2}},
+        {kCrosses, {2}},
+        {kMeetsOutline, {2}},
+        {kDisjoint, {}}},
+       {1}},
+      {"a sharp tip",
+       PA,
        {point(10, 10), points({{10, 10}, {10.5, 19}, {10, 10}}), points({{10, 10}, {15, 15}})},
        {{Geometry::polygon, {{{10, 10}, {10, 20}, {11, 20}, {10, 10}}}}},
-       {{19, {1, 3}}, {21, {}}, {22, {1, 2}}}},
-      {"a part of no length on a sharp tip", LA, {line(dot(10, 10))},
-       {{Geometry::polygon, {{{10, 10}, {10, 20}, {11, 20}, {10, 10}}}}}, {{22, {1}}}},
-      {"a point on two parts", PL, {point(15, 10), point(15, 10), point(10, 10)},
+       {{kTouchesAtPoints, {1, 3}}, {kWithin, {}}, {kCoveredBy, {1, 2}}}},
+      {"a part of no length on a sharp tip",
+       LA,
+       {line(dot(10, 10))},
+       {{Geometry::polygon, {{{10, 10}, {10, 20}, {11, 20}, {10, 10}}}}},
+       {{kCoveredBy, {1}}}},
+      {"a point on two parts",
+       PL,
+       {point(15, 10), point(15, 10), point(10, 10)},
        {lines({{{10, 10}, {20, 10}}, dot(15, 10)})},
-       {{17, {1, 2}}, {21, {1, 2}}, {26, {}}, {28, {3}}, {33, {}}}},
+       {{kInteriorsMeet, {1, 2}},
+        {kWithin, {1, 2}},
+        {kCrosses, {}},
+        {kAtEnd, {3}},
+        {kDisjoint, {}}}},
   };
-  // clang-format on
   for (const Example& example : examples) {
     const Pairing& pairing = example.pairing;
     Session session({{{pairing.first, example.first}, {pairing.second, example.second}}},
                     DropOuts::wanted);
-    for (const auto& [option, answer] : example.answers) {
-      SCOPED_TRACE(testing::Message() << example.what << ", option " << option);
-      const Tuples sent = session.relate(pairing, option);
+    for (const auto& [relation, answer] : example.answers) {
+      SCOPED_TRACE(testing::Message() << example.what << ": " << relation);
+      const Tuples sent = session.relate(pairing, relation);
       EXPECT_EQ(column(sent, example.first.size() > 1 ? 1 : 3), answer);
       EXPECT_EQ(column(sent, 2), Ids(sent.size(), 2));
       EXPECT_EQ(column(session.drop_outs(), 1), example.drop_outs);
@@ -114,11 +182,11 @@ TEST(Relate, AnswersWorkedExamples) {
 TEST(Relate, JudgesPartsOfNoLengthWithinOneClassInBothOrders) {
   Session session({{{KN_CLASS_LINES, {line({{10, 15}, {20, 15}}), line({{12, 15}, {12, 15}})}}}},
                   DropOuts::wanted);
-  EXPECT_EQ(session.relate(LL, 17), (Tuples{{1, 1, 1, 2}, {1, 2, 1, 1}}));
-  EXPECT_EQ(session.relate(LL, 21), (Tuples{{1, 2, 1, 1}}));
-  EXPECT_EQ(session.relate(LL, 21, {.selection = {2, 2}}), (Tuples{{1, 2, 1, 1}}));
-  EXPECT_EQ(session.relate(LL, 33), Tuples{});
-  EXPECT_EQ(session.relate(LL, 30), Tuples{});
+  EXPECT_EQ(session.relate(LL, kInteriorsMeet), (Tuples{{1, 1, 1, 2}, {1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, kWithin), (Tuples{{1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, kWithin, {.selection = {2, 2}}), (Tuples{{1, 2, 1, 1}}));
+  EXPECT_EQ(session.relate(LL, kDisjoint), Tuples{});
+  EXPECT_EQ(session.relate(LL, kEndsMeet), Tuples{});
   EXPECT_EQ(session.drop_outs(), Tuples{});
 }
 
@@ -126,7 +194,7 @@ TEST(Relate, JudgesPartsOfNoLengthWithinOneClassInBothOrders) {
 TEST(Relate, SendsInTheOrderOfItsPairing) {
   const Shape far_line = line({{50, 50}, {60, 50}}), short_line = line({{12, 12}, {12.0004, 12}});
   const auto order = [](const Pairing& pairing, const Shape& kept, const Shape& vanishing,
-                        int32_t option, int32_t level) {
+                        const Relation& relation, int32_t level) {
     Session session(
         {{{pairing.first, {vanishing, kept}}, {pairing.first, {kept, kept, vanishing}}}},
         DropOuts::wanted);
@@ -136,28 +204,28 @@ TEST(Relate, SendsInTheOrderOfItsPairing) {
       if (callback.starts_with("Graph_Output")) events += callback.ends_with("List") ? "D" : "R";
       return KN_OK;
     };
-    for (Tuples tuples = session.relate(pairing, option, {.start_level = level});
+    for (Tuples tuples = session.relate(pairing, relation, {.start_level = level});
          const Tuples& list : {tuples, session.drop_outs()})
       for (const Tuple& tuple : list)
         events += ' ' + std::to_string(1000 * tuple[0] + 100 * tuple[1] + 10 * tuple[2] + tuple[3]);
     return events;
   };
-  EXPECT_EQ(order(AA, kSquare, kSpeck, 74, 0), "DR 2122 2112 2221 2212 2300 1100");
-  EXPECT_EQ(order(AA, kSquare, kSpeck, 74, 1), "RD 2112 2122 2212 2221 1100 2300");
-  EXPECT_EQ(order(LL, far_line, short_line, 74, 0), "RD 2112 2122 2212 2221 2300 1100");
-  EXPECT_EQ(order(PP, point(1, 1), points({}), 74, 0), "R 2122 2112 2221 2212");
+  EXPECT_EQ(order(AA, kSquare, kSpeck, kEquals, 0), "DR 2122 2112 2221 2212 2300 1100");
+  EXPECT_EQ(order(AA, kSquare, kSpeck, kEquals, 1), "RD 2112 2122 2212 2221 1100 2300");
+  EXPECT_EQ(order(LL, far_line, short_line, kEquals, 0), "RD 2112 2122 2212 2221 2300 1100");
+  EXPECT_EQ(order(PP, point(1, 1), points({}), kEquals, 0), "R 2122 2112 2221 2212");
 
-  EXPECT_EQ(order(AA, kSquare, kSpeck, 33, 0), "D 2300 1100");
-  EXPECT_EQ(order(LL, far_line, short_line, 33, 1), "D 1100 2300");
-  EXPECT_EQ(order(LL, far_line, short_line, 33, 0),
+  EXPECT_EQ(order(AA, kSquare, kSpeck, kDisjoint, 0), "D 2300 1100");
+  EXPECT_EQ(order(LL, far_line, short_line, kDisjoint, 1), "D 1100 2300");
+  EXPECT_EQ(order(LL, far_line, short_line, kDisjoint, 0),
             "RD 2111 2123 2211 2223 2311 2312 2321 2322 2300 1100");
 }
 
 TEST(Relate, ReadsOnlyWhatLiesNearASelection) {
   Session session({{{KN_CLASS_AREAS, {kSquare, box(20.005, 10, 30, 20), box(20.02, 10, 30, 20)}},
                     {KN_CLASS_AREAS, {kSquare, box(50, 50, 60, 60)}}}});
-  EXPECT_EQ(session.relate(AA, 33, {{1}}), (Tuples{{1, 1, 1, 2}}));
-  EXPECT_EQ(session.relate(AA, 74, {{1}}), (Tuples{{1, 1, 2, 1}}));
+  EXPECT_EQ(session.relate(AA, kDisjoint, {{1}}), (Tuples{{1, 1, 1, 2}}));
+  EXPECT_EQ(session.relate(AA, kEquals, {{1}}), (Tuples{{1, 1, 2, 1}}));
   EXPECT_EQ(KN_Graph_Area_Relate_Area(session.queried, nullptr, KN_OPTION_RELATE_EQUALS), KN_OK);
 
   int searches = 0;
@@ -165,7 +233,7 @@ TEST(Relate, ReadsOnlyWhatLiesNearASelection) {
     searches += callback == "Area_Get_Feature_Iterator";
     return KN_OK;
   };
-  EXPECT_EQ(session.relate(AA, 33, {{99}}), Tuples{});
+  EXPECT_EQ(session.relate(AA, kDisjoint, {{99}}), Tuples{});
   EXPECT_EQ(searches, 0);
 }
 
@@ -182,44 +250,48 @@ TEST(Relate, SendsAHundredAtATime) {
   for (const int32_t level : {0, 2}) {
     counts.clear();
     second_answer = {9, 0};
-    EXPECT_EQ(session.call(PA, 17, {.start_level = level}), KN_OK);
+    EXPECT_EQ(session.call(PA, kInteriorsMeet, {.start_level = level}), KN_OK);
     EXPECT_EQ(std::exchange(counts, {}), (Ids{100, 100, 50}));
     second_answer = {3, 7};
-    EXPECT_EQ(session.call(PA, 17, {.start_level = level}), engine(7));
+    EXPECT_EQ(session.call(PA, kInteriorsMeet, {.start_level = level}), engine(7));
     EXPECT_EQ(counts, (Ids{100, 100}));
   }
 }
 
 TEST(Relate, RefusesWhatItCannotRelate) {
   const Shape a_line = line({{1, 1}, {2, 2}});
-  const auto status = [](const Pairing& pairing, int32_t option, const dense::Graph& data,
+  const auto status = [](const Pairing& pairing, const Relation& relation, const dense::Graph& data,
                          int32_t level = 0) {
-    return Session(data).call(pairing, option, {.start_level = level}).code;
+    return Session(data).call(pairing, relation, {.start_level = level}).code;
   };
   for (const int32_t level : {0, 1}) {
-    EXPECT_EQ(status(AA, 17, {{{KN_CLASS_LINES}}}, level), 46);
-    EXPECT_EQ(status(LL, 17, {{{KN_CLASS_POINTS}}}, level), 61);
-    EXPECT_EQ(status(PL, 17, {{{KN_CLASS_AREAS}}}, level), 59);
-    EXPECT_EQ(status(AA, 30, {{{KN_CLASS_AREAS}}}, level), 13);
-    EXPECT_EQ(status(PP, 0, {{{KN_CLASS_POINTS}}}, level), 13);
-    EXPECT_EQ(status(LA, 23, {{{KN_CLASS_LINES, {a_line}}}}, level), 13);
-    EXPECT_EQ(status(LA, 23, {{{KN_CLASS_LINES}, {KN_CLASS_AREAS, {kSquare}}}}, level), 0);
-    EXPECT_EQ(status(LL, 37, {{{KN_CLASS_LINES, {a_line}}}}, level), 262);
-    EXPECT_EQ(status(LL, 18, {{{KN_CLASS_LINES}}}, level), 0);
-    EXPECT_EQ(
-        status(PL, 32, {{{KN_CLASS_POINTS, {point(1, 1)}}, {KN_CLASS_LINES, {a_line}}}}, level),
-        13);
-    EXPECT_EQ(status(PL, 32, {{{KN_CLASS_POINTS, {point(1, 1)}}}}, level), 0);
-    EXPECT_EQ(status(AA, 17, {{{KN_CLASS_AREAS}}, -1}, level), 51);
-    EXPECT_EQ(status(PA, 17, {{{KN_CLASS_POINTS}, {.type = KN_CLASS_LINES, .weight = 0.5}}}, level),
+    EXPECT_EQ(status(AA, kInteriorsMeet, {{{KN_CLASS_LINES}}}, level), KN_STATUS_NOT_AREAS);
+    EXPECT_EQ(status(LL, kInteriorsMeet, {{{KN_CLASS_POINTS}}}, level), KN_STATUS_NOT_LINES);
+    EXPECT_EQ(status(PL, kInteriorsMeet, {{{KN_CLASS_AREAS}}}, level), KN_STATUS_NOT_POINTS);
+    EXPECT_EQ(status(AA, kEndsMeet, {{{KN_CLASS_AREAS}}}, level), KN_STATUS_RELATION_OPTION);
+    EXPECT_EQ(status(PP, {}, {{{KN_CLASS_POINTS}}}, level), KN_STATUS_RELATION_OPTION);
+    EXPECT_EQ(status(LA, kOverlaps, {{{KN_CLASS_LINES, {a_line}}}}, level),
+              KN_STATUS_RELATION_OPTION);
+    EXPECT_EQ(status(LA, kOverlaps, {{{KN_CLASS_LINES}, {KN_CLASS_AREAS, {kSquare}}}}, level), 0);
+    EXPECT_EQ(status(LL, {KN_OPTION_LINES_IDENTICAL}, {{{KN_CLASS_LINES, {a_line}}}}, level),
+              KN_STATUS_LINES_RELATION);
+    EXPECT_EQ(status(LL, kTouchesAlong, {{{KN_CLASS_LINES}}}, level), 0);
+    EXPECT_EQ(status(PL, kIntersects,
+                     {{{KN_CLASS_POINTS, {point(1, 1)}}, {KN_CLASS_LINES, {a_line}}}}, level),
+              KN_STATUS_RELATION_OPTION);
+    EXPECT_EQ(status(PL, kIntersects, {{{KN_CLASS_POINTS, {point(1, 1)}}}}, level), 0);
+    EXPECT_EQ(status(AA, kInteriorsMeet, {{{KN_CLASS_AREAS}}, -1}, level), KN_STATUS_SEARCH_MARGIN);
+    EXPECT_EQ(status(PA, kInteriorsMeet,
+                     {{{KN_CLASS_POINTS}, {.type = KN_CLASS_LINES, .weight = 0.5}}}, level),
               0);
     EXPECT_EQ(
-        status(AA, 17, {{{KN_CLASS_AREAS, {kSquare}}, {.type = KN_CLASS_LINES, .weight = 0.5}}},
-               level),
-        level ? 0 : 106);
+        status(AA, kInteriorsMeet,
+               {{{KN_CLASS_AREAS, {kSquare}}, {.type = KN_CLASS_LINES, .weight = 0.5}}}, level),
+        level ? 0 : int32_t{KN_STATUS_WEIGHT});
   }
-  EXPECT_EQ(status(AA, 17, {{{KN_CLASS_AREAS}}}, 5), 169);
-  EXPECT_EQ(KN_Graph_Line_Relate_Area(nullptr, nullptr, KN_OPTION_RELATE_WITHIN), engine(58));
+  EXPECT_EQ(status(AA, kInteriorsMeet, {{{KN_CLASS_AREAS}}}, 5), KN_STATUS_TILE_LEVELS);
+  EXPECT_EQ(KN_Graph_Line_Relate_Area(nullptr, nullptr, KN_OPTION_RELATE_WITHIN),
+            engine(KN_STATUS_NULL_CLASS));
 }
 
 TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
@@ -228,8 +300,9 @@ TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
   session.classes[0]->last_id = INT32_MAX;
   session.classes[0]->add(point(10, 15));
   for (const int32_t level : {0, 1}) {
-    EXPECT_EQ(session.relate(PA, 17, {.start_level = level}), (Tuples{{1, 1, 2, 1}}));
-    EXPECT_EQ(session.call(PA, 31, {.start_level = level}), engine(369));
+    EXPECT_EQ(session.relate(PA, kInteriorsMeet, {.start_level = level}), (Tuples{{1, 1, 2, 1}}));
+    EXPECT_EQ(session.call(PA, kMeetsOutline, {.start_level = level}),
+              engine(KN_STATUS_ID_TOO_LARGE));
   }
 
   static void* context;
@@ -237,9 +310,9 @@ TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
   KN_Engine_Register_CB_Set_Get_Feature_Iterator(context, [](int64_t**, void* cls, void** all) {
     return KN_Table_Get_Feature_Iterator(context, cls, all);
   });
-  EXPECT_EQ(session.call(PA, 17, {{2}}), KN_OK);
-  EXPECT_EQ(session.call(PA, 17, {{2}, 1}), engine(50));
-  EXPECT_EQ(session.call(PP, 17, {{2}}), engine(50));
+  EXPECT_EQ(session.call(PA, kInteriorsMeet, {{2}}), KN_OK);
+  EXPECT_EQ(session.call(PA, kInteriorsMeet, {{2}, 1}), engine(KN_STATUS_NOT_SELECTED));
+  EXPECT_EQ(session.call(PP, kInteriorsMeet, {{2}}), engine(KN_STATUS_NOT_SELECTED));
 }
 
 // ---- Chunks
@@ -247,7 +320,7 @@ TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {
 TEST(RelateChunks, FindsDisjointFeaturesThatShareNoChunk) {
   Session session(
       {{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_LINES, {line({{80, 80}, {90, 90}})}}}});
-  EXPECT_EQ(session.relate(PL, 33, {.start_level = 2}), (Tuples{{1, 1, 2, 1}}));
+  EXPECT_EQ(session.relate(PL, kDisjoint, {.start_level = 2}), (Tuples{{1, 1, 2, 1}}));
 }
 
 TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
@@ -260,7 +333,8 @@ TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
   ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);
   session.inside().memory.allocation_limit = 5.05;  // twelve segments
 
-  const Tuples sent = session.relate(PA, 17, {.start_level = 1, .bottom_level = 3, .tiles = tiles});
+  const Tuples sent =
+      session.relate(PA, kInteriorsMeet, {.start_level = 1, .bottom_level = 3, .tiles = tiles});
   EXPECT_EQ(column(sent, 1), (Ids{6, 7, 8, 9}));
   const auto& outlines = session.classes[2]->features;
   ASSERT_EQ(outlines.size(), 1u + 4 + 3);
@@ -277,7 +351,7 @@ TEST(RelateChunks, AnAreaDoesNotDropOutBecauseItIsClipped) {
                    {ring(10.9996, 10.9996, 90, 90), ring(92, 5, 95, 8), ring(5, 92, 8, 95)}};
   Session session({{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_AREAS, {area}}}},
                   DropOuts::wanted);
-  EXPECT_EQ(session.relate(PA, 32, {.start_level = 3}), Tuples{});
+  EXPECT_EQ(session.relate(PA, kIntersects, {.start_level = 3}), Tuples{});
   EXPECT_EQ(session.drop_outs(), Tuples{});
 }
 
@@ -291,7 +365,7 @@ TEST(RelateChunks, TakesBackASplitThatWasInVain) {
                                                  events.insert(action);
                                                  return KN_OK;
                                                });
-  EXPECT_EQ(session.relate(AA, 74, {.start_level = 2, .bottom_level = 9}).size(), 12u);
+  EXPECT_EQ(session.relate(AA, kEquals, {.start_level = 2, .bottom_level = 9}).size(), 12u);
   EXPECT_EQ(events.count(KN_TILE_PARENT_RESTORED), 4u);
 }
 
@@ -302,8 +376,8 @@ TEST_F(RelateLog, TellsWhatAChunkHasFetchedAndWhatIsSent) {
   testing::internal::CaptureStdout();
   {
     Session session({{{KN_CLASS_POINTS, {point(15, 15)}}, {KN_CLASS_AREAS, {kSquare, kSpeck}}}});
-    session.relate(PA, 17, {.start_level = 1});
-    session.call(PA, 16);
+    session.relate(PA, kInteriorsMeet, {.start_level = 1});
+    session.call(PA, kAdjoins);
   }
   testing::internal::GetCapturedStdout();
   const std::string log = read("OvprocLogFile");
@@ -366,7 +440,7 @@ TEST_P(RelateFailures, LeaveNothingBehind) {
       ++calls[callback];
       return KN_OK;
     };
-    const Tuples right = session.relate(pairing, 17, ask);
+    const Tuples right = session.relate(pairing, kInteriorsMeet, ask);
     ASSERT_FALSE(right.empty());
     for (const auto& [failing, count] : calls) {
       for (const int turn : std::set{1, (count + 1) / 2, count}) {
@@ -375,9 +449,9 @@ TEST_P(RelateFailures, LeaveNothingBehind) {
           return callback == failing && ++n == turn ? KN_Status{7, 77} : KN_OK;
         };
         const bool keeps_kind = !failing.starts_with("Graph_Output") && failing != "Fid_Get_New";
-        EXPECT_EQ(session.call(pairing, 17, ask), (KN_Status{keeps_kind ? 7 : 2, 77}));
+        EXPECT_EQ(session.call(pairing, kInteriorsMeet, ask), (KN_Status{keeps_kind ? 7 : 2, 77}));
         expect_at_rest(session, 2);
-        EXPECT_EQ(session.relate(pairing, 17, ask), right);
+        EXPECT_EQ(session.relate(pairing, kInteriorsMeet, ask), right);
       }
     }
   }
@@ -386,7 +460,7 @@ TEST_P(RelateFailures, LeaveNothingBehind) {
 TEST_P(RelateFailures, ACallFromACallbackDisturbsNothing) {
   const Pairing& pairing = GetParam();
   Session session(scene_for(pairing));
-  const Tuples right = session.relate(pairing, 17, {.start_level = 2});
+  const Tuples right = session.relate(pairing, kInteriorsMeet, {.start_level = 2});
   static std::function<KN_Status()> intrude;
   intrude = [&] {
     const KN_OPTION relation = KN_OPTION_RELATE_DISJOINT;
@@ -397,7 +471,7 @@ TEST_P(RelateFailures, ACallFromACallbackDisturbsNothing) {
   };
   session.host.before_callback = [](const std::string&) { return intrude(); };
   KN_Engine_Register_CB_Graph_Output_Tile_Info(session.context, [](auto...) { return intrude(); });
-  EXPECT_EQ(session.relate(pairing, 17, {.start_level = 2}), right);
+  EXPECT_EQ(session.relate(pairing, kInteriorsMeet, {.start_level = 2}), right);
   expect_at_rest(session, 1);
 }
 
@@ -414,7 +488,7 @@ TEST(Relate, StopsWhenInterrupted) {
         std::this_thread::sleep_for(std::chrono::milliseconds(260));
       return KN_OK;
     };
-    EXPECT_EQ(session.call(LL, 17, {.start_level = level}), (KN_Status{7, 77}));
+    EXPECT_EQ(session.call(LL, kInteriorsMeet, {.start_level = level}), (KN_Status{7, 77}));
     expect_at_rest(session, 1);
   }
 }
@@ -429,7 +503,7 @@ TEST(Relate, StopsAtAnyStepOfARun) {
   const auto call_for = [&](int steps) {
     KN_Progress_Set_Steps(session.inside(), session.graph, 1000);
     steps_left = steps;
-    return session.call(LL, 17);
+    return session.call(LL, kInteriorsMeet);
   };
   int stops = 0;
   for (; call_for(stops) == KN_Status{3, 77}; ++stops) expect_at_rest(session, 1);

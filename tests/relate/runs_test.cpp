@@ -31,8 +31,8 @@ struct Layers {
   }
 
   // Code, a, b and count of each record.
-  Tuples run(int32_t code) {
-    EXPECT_EQ(Ovproc_Run_Relate(request.control, OvRelateCode{code}), 0);
+  Tuples run(OvRelateCode code) {
+    EXPECT_EQ(Ovproc_Run_Relate(request.control, code), 0);
     Tuples records;
     KN_Request_Read_Relations(request, [&](const OvBinRelRecord& r) {
       records.push_back({r.code, int32_t(r.a), int32_t(r.b), r.extra});
@@ -48,27 +48,26 @@ struct Layers {
 
 TEST(RelateRuns, WriteTheRecordsOfTheirPasses) {
   const Shape square = box(10, 10, 20, 20);
-  const auto areas = [&](const Shape& other, int32_t code) {
+  const auto areas = [&](const Shape& other, OvRelateCode code) {
     return Layers({{{KN_CLASS_AREAS, {square}}, {KN_CLASS_AREAS, {other}}}},
                   KN_Setup::Area_Relate_Area)
         .run(code);
   };
-  const Tuples counted = areas(square, 8);
+  const Tuples counted = areas(square, OvRelateCode::areas_overlap);
   ASSERT_FALSE(counted.empty());
   const int32_t n = counted[0][3];
   EXPECT_EQ(
       counted,
       (Tuples{
           {8, k1 + 1, 1, n}, {8, k1 + 1, k2 + 1, n}, {8, k2 + 1, 1, n}, {8, k2 + 1, k1 + 1, n}}));
-  EXPECT_EQ(areas(box(15, 15, 30, 30), 4),
+  EXPECT_EQ(areas(box(15, 15, 30, 30), OvRelateCode::areas_touch_at_points),
             (Tuples{{5, 1, k1 + 1, 0}, {1, 1, k1 + 1, 0}, {2, 1, k1 + 1, 0}}));
-  EXPECT_EQ(areas(square, 55), Tuples{});
+  EXPECT_EQ(areas(square, OvRelateCode{55}), Tuples{});
 
   Layers outside({{{KN_CLASS_LINES, {line({{1, 1}, {2, 2}})}}, {KN_CLASS_AREAS, {square}}}},
                  KN_Setup::Line_Relate_Area);
-  EXPECT_EQ(outside.run(13), (Tuples{{13, 1, kNoArea, 0}}));
-  EXPECT_THROW(KN_Request_Run_Relate(outside.request, KN_Pairing::line_area, KN_OPTION{16}),
-               KN_STATUS);
+  EXPECT_EQ(outside.run(OvRelateCode::line_area_interiors_meet), (Tuples{{13, 1, kNoArea, 0}}));
+  EXPECT_THROW(KN_Request_Run_Relate(outside.request, KN_Pairing::line_area, kAdjoins), KN_STATUS);
 }
 
 TEST(RelateRuns, CompareTwoLines) {
@@ -95,7 +94,7 @@ TEST(RelateRuns, AnswerAThrownStatusExceptInRelations) {
                 KN_Setup::Area_Relate_Area);
   layers.request.control.StepsHook = [](void*, int32_t) { return 77; };
   EXPECT_EQ(KN_Request_Run(layers.request), (KN_Status{3, 77}));
-  EXPECT_THROW(KN_Request_Run_Relate(layers.request, KN_Pairing::area_area, KN_OPTION{17}),
+  EXPECT_THROW(KN_Request_Run_Relate(layers.request, KN_Pairing::area_area, kInteriorsMeet),
                KN_Status);
 }
 

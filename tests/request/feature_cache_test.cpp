@@ -99,7 +99,7 @@ TEST_F(FeatureCacheTest, FindsFeaturesByIdentifier) {
   EXPECT_EQ(tell(knfeaturecache_Get_Area_Feature(*cache, 5)), "5/-5 1 parts 2");
   EXPECT_EQ(get(9), "9/-9 2 parts 1");
   EXPECT_EQ(next(), "none");  // a read has reached the last feature
-  EXPECT_EQ(thrown([&] { get(6); }), (KN_Status{2, 21}));
+  EXPECT_EQ(thrown([&] { get(6); }), (KN_Status{2, KN_STATUS_NOT_CACHED}));
 }
 
 TEST_F(FeatureCacheTest, KeepsTheValuesAndTheParentageOfLines) {
@@ -118,7 +118,8 @@ TEST_F(FeatureCacheTest, KeepsTheValuesAndTheParentageOfLines) {
 
   knfeaturecache_Finish(*cache, false);
   EXPECT_EQ(knfeaturecache_Next_Feature(*cache)->parentage, nullptr);
-  EXPECT_EQ(thrown([&] { knfeaturecache_Get_Area_Feature(*cache, 1); }), (KN_Status{2, 5}));
+  EXPECT_EQ(thrown([&] { knfeaturecache_Get_Area_Feature(*cache, 1); }),
+            (KN_Status{2, KN_STATUS_CACHE_NOT_AREAS}));
 }
 
 TEST_F(FeatureCacheTest, ABatchJoinsAreas) {
@@ -132,8 +133,8 @@ TEST_F(FeatureCacheTest, ABatchJoinsAreas) {
 
 TEST_F(FeatureCacheTest, NeedsASlotThatHoldsChannels) {
   open(5);
-  EXPECT_EQ(thrown([&] { knfeaturecache(*cls, 6); }), (KN_Status{2, 261}));
-  EXPECT_EQ(thrown([&] { knfeaturecache(*cls, 3); }), (KN_Status{2, 214}));
+  EXPECT_EQ(thrown([&] { knfeaturecache(*cls, 6); }), (KN_Status{2, KN_STATUS_NO_SUCH_SLOT}));
+  EXPECT_EQ(thrown([&] { knfeaturecache(*cls, 3); }), (KN_Status{2, KN_STATUS_NO_CHANNEL_CACHE}));
 }
 
 }  // namespace

@@ -25,34 +25,33 @@ std::string chains(KN_SegmentGraph& graph) {
 TEST(SegmentGraph, ChainsPiecesWhereTwoEndsMeet) {
   constexpr KN_SegmentPoint p{0, 0}, q{5, 1}, r{9, 2}, s{5, 9};
   constexpr KN_SegmentPoint higher{.x = 5, .y = 1, .z = 3}, tagged{.x = 5, .y = 1, .tag = 3};
-  constexpr KN_SegmentPoint flagged{.x = 5, .y = 1, .flag = 1},
-      held{.x = 5, .y = 1, .no_merge = true};
+  constexpr KN_SegmentPoint held{.x = 5, .y = 1, .no_merge = true};
   const struct {
+    const char* what;
     Pieces pieces;
     KN_SegmentMerge merge;
     const char* chains;
   } cases[] = {
-      {{{q, r}, {p, q}}, exactly_two, "BA"},
-      {{{r, q}, {p, q}}, exactly_two, "Ba"},
-      {{{q, r}, {q, p}}, exactly_two, "bA"},
-      {{{q, p}, {r, q}}, exactly_two, "BA"},
-      {{{q, r}, {r, p}, {p, q}}, exactly_two, "CAB"},
-      {{{q, p}, {q, r}, {r, p}}, exactly_two, "Acb"},
-      {{{p, p}}, exactly_two, "A"},
-      {{{p, q}, {higher, r}, {tagged, s}}, pairs, "A B C"},
-      {{{p, q}, {r, q}, {s, q}}, exactly_two, "A B C"},
-      {{{p, q}, {r, q}, {s, q}}, pairs, "Ab C"},
-      {{{p, held}, {r, q}, {s, held}}, pairs, "A Bc"},
-      {{{p, flagged}, {r, q}, {s, flagged}}, flagged_pairs, "Ac B"},
+      {"end to start", {{q, r}, {p, q}}, exactly_two, "BA"},
+      {"end to end", {{r, q}, {p, q}}, exactly_two, "Ba"},
+      {"start to start", {{q, r}, {q, p}}, exactly_two, "bA"},
+      {"end to start, downwards", {{q, p}, {r, q}}, exactly_two, "BA"},
+      {"a ring", {{q, r}, {r, p}, {p, q}}, exactly_two, "CAB"},
+      {"a ring with a turned piece", {{q, p}, {q, r}, {r, p}}, exactly_two, "Acb"},
+      {"a piece that ends where it starts", {{p, p}}, exactly_two, "A"},
+      {"ends that differ in Z and tag", {{p, q}, {higher, r}, {tagged, s}}, pairs, "A B C"},
+      {"a node", {{p, q}, {r, q}, {s, q}}, exactly_two, "A B C"},
+      {"a node, in pairs", {{p, q}, {r, q}, {s, q}}, pairs, "Ab C"},
+      {"a node whose first end may not merge", {{p, held}, {r, q}, {s, held}}, pairs, "A Bc"},
   };
   KN_SegmentGraph graph;
-  for (const auto& [pieces, merge, expected] : cases) {
+  for (const auto& [what, pieces, merge, expected] : cases) {
     KN_SegmentGraph_Clear(graph);
     for (uint32_t n = 0; const auto& [first, last] : pieces)
       KN_SegmentGraph_Add_Piece(graph, n++, first, last);
     KN_SegmentGraph_Build_Chains(graph, merge);
-    EXPECT_EQ(chains(graph), expected);
-    EXPECT_EQ(chains(graph), expected);
+    EXPECT_EQ(chains(graph), expected) << what;
+    EXPECT_EQ(chains(graph), expected) << what;
   }
 }
 

@@ -21,25 +21,25 @@ using Engine = ScratchUser;
 
 TEST_F(Engine, CountsStartsAndOwnsItsContexts) {
   void* contexts[3];
-  EXPECT_EQ(KN_Context_Open(&contexts[0]), engine(291));
+  EXPECT_EQ(KN_Context_Open(&contexts[0]), engine(KN_STATUS_NOT_STARTED));
   EXPECT_EQ(contexts[0], nullptr);
 
   EXPECT_EQ(KN_Engine_Start(), KN_OK);
   EXPECT_EQ(KN_Engine_Start(), KN_OK);
-  EXPECT_EQ(KN_Context_Close(contexts), engine(4));
+  EXPECT_EQ(KN_Context_Close(contexts), engine(KN_STATUS_NOT_IN_LIST));
   for (void*& context : contexts) EXPECT_EQ(KN_Context_Open(&context), KN_OK);
-  EXPECT_EQ(KN_Context_Open(nullptr), engine(3));
+  EXPECT_EQ(KN_Context_Open(nullptr), engine(KN_STATUS_NULL_ITEM));
 
   EXPECT_EQ(KN_Context_Close(contexts[0]), KN_OK);
   EXPECT_EQ(KN_EngineState_Get().contexts->items[0], contexts[2]);
-  EXPECT_EQ(KN_Context_Close(contexts[0]), engine(4));
-  EXPECT_EQ(KN_Context_Close(nullptr), engine(3));
+  EXPECT_EQ(KN_Context_Close(contexts[0]), engine(KN_STATUS_NOT_IN_LIST));
+  EXPECT_EQ(KN_Context_Close(nullptr), engine(KN_STATUS_NULL_ITEM));
 
   EXPECT_EQ(KN_Engine_Stop(), KN_OK);
   EXPECT_EQ(KN_Context_Close(contexts[1]), KN_OK);
   EXPECT_EQ(KN_Engine_Stop(), KN_OK);
-  EXPECT_EQ(KN_Context_Close(contexts[2]), engine(4));
-  EXPECT_EQ(KN_Context_Open(&contexts[0]), engine(291));
+  EXPECT_EQ(KN_Context_Close(contexts[2]), engine(KN_STATUS_NOT_IN_LIST));
+  EXPECT_EQ(KN_Context_Open(&contexts[0]), engine(KN_STATUS_NOT_STARTED));
   EXPECT_EQ(KN_Engine_Stop(), KN_OK);
 }
 
@@ -54,14 +54,14 @@ TEST_F(Engine, KeepsAContextWhoseOperationRuns) {
   busy = false;
   EXPECT_EQ(KN_Context_Close(context), KN_OK);
   EXPECT_EQ(KN_Engine_Stop(), KN_OK);
-  EXPECT_EQ(KN_Context_Open(&context), engine(291));
+  EXPECT_EQ(KN_Context_Open(&context), engine(KN_STATUS_NOT_STARTED));
 }
 
 TEST_F(Engine, WorksWithoutALogThatCannotBeOpened) {
   set("LogFile", "1");
   std::filesystem::create_directory(folder.path / "OvprocLogFile");
   void* context;
-  EXPECT_EQ(KN_Engine_Start(), engine(109));
+  EXPECT_EQ(KN_Engine_Start(), engine(KN_STATUS_LOG_FILE));
   EXPECT_EQ(KN_Context_Open(&context), KN_OK);
   KN_Log_Print(KN_Log_Stream(), "nowhere\n");
   EXPECT_EQ(KN_Context_Close(context), KN_OK);
@@ -112,13 +112,13 @@ TEST(Status, NamesWhateverIsThrown) {
   const auto status_of = [](auto thrown) {
     return KN_Guarded([&]() -> KN_Status { throw thrown; }, KN_STATUS_BOOKKEEPING_MEMORY);
   };
-  EXPECT_EQ(status_of(KN_STATUS_NOT_STARTED), engine(291));
+  EXPECT_EQ(status_of(KN_STATUS_NOT_STARTED), engine(KN_STATUS_NOT_STARTED));
   EXPECT_EQ(status_of(KN_Status{7, 5}), (KN_Status{7, 5}));
-  EXPECT_EQ(status_of(OV_NO_WORK_AREA), (KN_Status{3, 294}));
+  EXPECT_EQ(status_of(OV_NO_WORK_AREA), (KN_Status{3, OV_NO_WORK_AREA}));
   EXPECT_EQ(status_of(KN_RunEnd{206}), (KN_Status{3, 206}));
-  EXPECT_EQ(status_of(std::bad_alloc()), engine(2));
-  EXPECT_EQ(status_of(SkipListError{}), engine(292));
-  EXPECT_EQ(status_of("text"), engine(292));
+  EXPECT_EQ(status_of(std::bad_alloc()), engine(KN_STATUS_BOOKKEEPING_MEMORY));
+  EXPECT_EQ(status_of(SkipListError{}), engine(KN_STATUS_OUT_OF_MEMORY));
+  EXPECT_EQ(status_of("text"), engine(KN_STATUS_OUT_OF_MEMORY));
 }
 
 class Context : public ScratchUser {
@@ -214,8 +214,8 @@ TEST_F(Context, SurvivesCallsWithoutAContext) {
   KN_Context_Get_Process_Stats(nullptr, &stats);
   EXPECT_EQ(stats, nullptr);
   EXPECT_EQ(KN_Context_Get_GeometryStatus(nullptr), 3);
-  EXPECT_EQ(KN_Set_ParallelProcessingFactor(nullptr, 100), engine(3));
-  EXPECT_EQ(KN_Get_ParallelProcessingFactor(context, nullptr), engine(3));
+  EXPECT_EQ(KN_Set_ParallelProcessingFactor(nullptr, 100), engine(KN_STATUS_NULL_ITEM));
+  EXPECT_EQ(KN_Get_ParallelProcessingFactor(context, nullptr), engine(KN_STATUS_NULL_ITEM));
   EXPECT_EQ(KN_Get_ParallelProcessingFactor(context, &factor), KN_OK);
   EXPECT_EQ(factor, -1);
 }

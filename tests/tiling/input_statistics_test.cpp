@@ -26,16 +26,22 @@ class InputStatisticsTest : public HostSession {
 
 TEST_F(InputStatisticsTest, VerdictsOnOneClass) {
   const struct {
+    const char* what;
     Class& cls;
     int sampled, whole;
-  } cases[] = {{fill(0, 0), 4, 4},        {fill(0, 499), 1, 1},     {fill(0, 500), 3, 1},
-               {fill(0, 501), 3, 3},      {fill(600, 0), 1, 1},     {fill(400, 101), 1, 1},
-               {fill(400, 101, 1), 1, 5}, {fill(400, 100, 1), 1, 1}};
+  } cases[] = {{"none", fill(0, 0), 4, 4},
+               {"499 equal", fill(0, 499), 1, 1},
+               {"500 equal", fill(0, 500), 3, 1},
+               {"501 equal", fill(0, 501), 3, 3},
+               {"600 varied", fill(600, 0), 1, 1},
+               {"400 varied, 101 equal", fill(400, 101), 1, 1},
+               {"101 equal between varied", fill(400, 101, 1), 1, 5},
+               {"100 equal between varied", fill(400, 100, 1), 1, 1}};
   open_graph();
   for (const auto& expected : cases) {
     KN_Class& cls = *open_class(expected.cls);
-    EXPECT_EQ(KN_Input_Stats_Overlap_Test_PRL(cls, nullptr), expected.sampled) << &expected - cases;
-    EXPECT_EQ(KN_Input_Stats_Overlap_Test_SEQ(cls, nullptr), expected.whole) << &expected - cases;
+    EXPECT_EQ(KN_Input_Stats_Overlap_Test_PRL(cls, nullptr), expected.sampled) << expected.what;
+    EXPECT_EQ(KN_Input_Stats_Overlap_Test_SEQ(cls, nullptr), expected.whole) << expected.what;
   }
 }
 

@@ -363,14 +363,16 @@ TEST_F(TiledElementsThreads, ALineIsWholeAcrossABorder) {
 TEST_F(TiledElementsThreads, AStretchOnABorderCountsOnce) {
   const Part across = {{50, 20}, {100, 20}, {100, 40}, {100, 60}, {150, 60}};
   const struct {
+    const char* what;
     Part line;
     double area_east;
     KN_OPTION type;
     double length;
-  } cases[] = {{across, 190, kIdentity, 140},
-               {across, 100, KN_OPTION_ERASE, 50},
-               {{{150, 20}, {100, 20}, {100, 60}, {150, 60}}, 190, kIdentity, 140},
-               {{{100, 20}, {100, 60}, {100, 30}}, 190, kIdentity, 70}};
+  } cases[] = {
+      {"crosses the border", across, 190, kIdentity, 140},
+      {"is erased on one side", across, 100, KN_OPTION_ERASE, 50},
+      {"comes back to its side", {{150, 20}, {100, 20}, {100, 60}, {150, 60}}, 190, kIdentity, 140},
+      {"turns back on the border", {{100, 20}, {100, 60}, {100, 30}}, 190, kIdentity, 70}};
   for (const auto& c : cases) {
     lines.features.clear();
     areas.features.clear();
@@ -378,8 +380,8 @@ TEST_F(TiledElementsThreads, AStretchOnABorderCountsOnce) {
     add_area(box(10, 10, c.area_east, 90));
     for (const int32_t tracks : {kInSequence, 4}) {
       const Call call{kLinesAreas, c.type, kNonPlanar, kMulti, tracks};
-      EXPECT_TRUE(equals_untiled(call)) << &c - cases;
-      EXPECT_EQ(lengths(), std::vector{c.length}) << &c - cases;
+      EXPECT_TRUE(equals_untiled(call)) << c.what;
+      EXPECT_EQ(lengths(), std::vector{c.length}) << c.what;
       EXPECT_TRUE(equals_untiled({kLinesAreas, kQueued, kNonPlanar, kSingle, tracks}));
     }
   }

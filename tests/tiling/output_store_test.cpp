@@ -123,19 +123,20 @@ TEST_F(Seams, PiecesOfOneKeyShareItsRowsAndCount) {
 TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
   using Ends = std::vector<KN_PieceEnds>;
   const struct {
+    const char* what;
     Part second;
     Ends left;  // of the second piece; the first runs from 10 to 40 and has the tags 2 and 9
     int32_t second_tile = 2;
     int64_t second_source = 1;
-  } cases[] = {{east(20, 30), {}},
-               {east(10, 40), {}},
-               {east(30, 60), {{9, 7}}},
-               {east(0, 20), {{3, 2}}},
-               {east(0, 60), {{3, 2}, {9, 7}}},
-               {east(40, 60), {{3, 7}}},
-               {east(30, 20), {{3, 7}}},
-               {east(20, 30), {{3, 7}}, 1},
-               {east(20, 30), {{3, 7}}, 2, 2}};
+  } cases[] = {{"inside it", east(20, 30), {}},
+               {"the same", east(10, 40), {}},
+               {"over its end", east(30, 60), {{9, 7}}},
+               {"over its start", east(0, 20), {{3, 2}}},
+               {"on both sides of it", east(0, 60), {{3, 2}, {9, 7}}},
+               {"behind it", east(40, 60), {{3, 7}}},
+               {"inside it, backwards", east(30, 20), {{3, 7}}},
+               {"in the same tile", east(20, 30), {{3, 7}}, 1},
+               {"of another source", east(20, 30), {{3, 7}}, 2, 2}};
   for (const auto& c : cases) {
     renew();
     stage(1, 1, {east(10, 40)}, {{2, 9}});
@@ -145,7 +146,7 @@ TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
     const KN_KeyGroup& second = store.key_groups[1];
     Ends left(store.pieces.begin() + second.first_record - 2, store.pieces.end());
     std::erase(left, KN_PieceEnds{});
-    EXPECT_EQ(left, c.left) << &c - cases;
+    EXPECT_EQ(left, c.left) << c.what;
     EXPECT_EQ(store.pieces[0], (KN_PieceEnds{2, 9}));
   }
 
@@ -174,22 +175,22 @@ using LineTests = Seams;
 
 TEST_F(LineTests, ErrorsCoincideWhereTheyShareEverySegment) {
   const struct {
+    const char* what;
     Part a, b;
     bool coincide;
-  } cases[] = {{east(10, 40), east(20, 30), false},
-               {east(10, 40), east(40, 10), true},
-               {east(10, 40), {{10, 50}, {25, 50}, {40, 50}}, true},
-               {{{10, 10}, {40, 40}}, {{30, 30}, {60, 60}}, false},
-               {east(10, 40), east(40, 60), false},
-               {east(10, 40), east(10, 40, 50.0009), false},  // within the graph's tolerance
-               {east(10, 40), {{20, 40}, {30, 60}}, false}};
+  } cases[] = {{"a part of it", east(10, 40), east(20, 30), false},
+               {"backwards", east(10, 40), east(40, 10), true},
+               {"with a vertex more", east(10, 40), {{10, 50}, {25, 50}, {40, 50}}, true},
+               {"an overlap", {{10, 10}, {40, 40}}, {{30, 30}, {60, 60}}, false},
+               {"behind it", east(10, 40), east(40, 60), false},
+               {"moved within the tolerance", east(10, 40), east(10, 40, 50.0009), false},
+               {"a crossing", east(10, 40), {{20, 40}, {30, 60}}, false}};
   for (const auto& c : cases) {
     renew();
     KN_ClassImage_Open_Tables(*seam, *graph, KN_FTYPE_LINE_ERROR);
     KN_ClassImage_Add_Error(*seam, KN_FTYPE_LINE_ERROR, 1, line({c.a}), 1);
     finish();
-    EXPECT_EQ(KN_Validate_Test_Line_Error_Coincides(line({c.b}), *seam, 1), c.coincide)
-        << &c - cases;
+    EXPECT_EQ(KN_Validate_Test_Line_Error_Coincides(line({c.b}), *seam, 1), c.coincide) << c.what;
   }
   EXPECT_EQ(thrown([&] { KN_Validate_Test_Line_Error_Coincides(line({east(1, 2)}), *seam, 9); }),
             (KN_Status{3, OV_NO_SUCH_RECORD}));
@@ -204,16 +205,17 @@ TEST_F(LineTests, ErrorsCoincideWhereTheyShareEverySegment) {
 
 TEST_F(LineTests, ALineMeetsItself) {
   const struct {
+    const char* what;
     Part line;
     bool meets;
-  } cases[] = {{{{1, 1}, {9, 9}, {9, 1}, {1, 9}, {1, 1}}, true},
-               {{{0, 0}, {5, 5}, {5, 9}, {9, 5}, {5, 5}, {9, 0}}, true},
-               {{{1, 1}, {9, 1}, {9, 5}, {5, 1}}, true},
-               {{{1, 1}, {9, 1}, {5, 1}}, true},
-               {{{1, 1}, {9, 1}, {1, 1}}, true},
-               {{{1, 1}, {9, 1}, {9, 1}, {9, 5}}, false},
-               {box(1, 1, 9, 9), false},
-               {{{1, 1}, {9, 1}, {9, 5}}, false}};
+  } cases[] = {{"crosses itself", {{1, 1}, {9, 9}, {9, 1}, {1, 9}, {1, 1}}, true},
+               {"comes to a vertex twice", {{0, 0}, {5, 5}, {5, 9}, {9, 5}, {5, 5}, {9, 0}}, true},
+               {"ends on itself", {{1, 1}, {9, 1}, {9, 5}, {5, 1}}, true},
+               {"runs back", {{1, 1}, {9, 1}, {5, 1}}, true},
+               {"runs back to its start", {{1, 1}, {9, 1}, {1, 1}}, true},
+               {"repeats a vertex", {{1, 1}, {9, 1}, {9, 1}, {9, 5}}, false},
+               {"a ring", box(1, 1, 9, 9), false},
+               {"a bend", {{1, 1}, {9, 1}, {9, 5}}, false}};
   for (const auto& c : cases) {
     renew();
     stage(1, 1, {c.line}, {});
@@ -222,7 +224,7 @@ TEST_F(LineTests, ALineMeetsItself) {
     KN_Request_Setup(*request, KN_Setup::Test_Line_Self, {.images = {seam.get()}});
     bool meets = !c.meets;
     EXPECT_EQ(Ovproc_Test_Line_Self_Intersect(request->control, meets), 0);
-    EXPECT_EQ(meets, c.meets) << &c - cases;
+    EXPECT_EQ(meets, c.meets) << c.what;
   }
 }
 

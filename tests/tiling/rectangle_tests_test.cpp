@@ -8,24 +8,28 @@ constexpr KN_Mbr kRectangle{10, 10, 20, 20};
 
 TEST(RectangleTests, TouchingTheBorderCounts) {
   const struct {
+    const char* what;
     Geometry geometry;
     std::vector<Part> parts;
     bool crosses;
   } cases[] = {
-      {Geometry::polyline, {{{5, 15}, {25, 16}}}, true},
-      {Geometry::polyline, {{{12, 10}, {18, 10}}}, true},
-      {Geometry::polyline, {{{5, 15}, {15, 5}}}, true},  // through a corner
-      {Geometry::polyline, {{{5, 14.9}, {14.9, 5}}}, false},
-      {Geometry::polyline, {{{12, 12}, {18, 18}}}, false},
-      {Geometry::polyline, {{{0, 15}, {5, 15}}, {{25, 15}, {30, 15}}}, false},
-      {Geometry::multipoint, {{{5, 15}, {25, 15}}}, false},
-      {Geometry::multipoint, {{{5, 15}, {20, 15}}}, true},
-      {Geometry::point, {{{10, 10}}}, true},
+      {"a line right through", Geometry::polyline, {{{5, 15}, {25, 16}}}, true},
+      {"a line along a side", Geometry::polyline, {{{12, 10}, {18, 10}}}, true},
+      {"a line through a corner", Geometry::polyline, {{{5, 15}, {15, 5}}}, true},
+      {"a line past a corner", Geometry::polyline, {{{5, 14.9}, {14.9, 5}}}, false},
+      {"a line inside", Geometry::polyline, {{{12, 12}, {18, 18}}}, false},
+      {"parts on both sides",
+       Geometry::polyline,
+       {{{0, 15}, {5, 15}}, {{25, 15}, {30, 15}}},
+       false},
+      {"points on both sides", Geometry::multipoint, {{{5, 15}, {25, 15}}}, false},
+      {"a point on a side", Geometry::multipoint, {{{5, 15}, {20, 15}}}, true},
+      {"a point on a corner", Geometry::point, {{{10, 10}}}, true},
   };
   for (const auto& expected : cases) {
     const auto shape = memory_host::write_shape({expected.geometry, expected.parts});
     EXPECT_EQ(KN_Shape_Crosses_Rectangle_Boundary(shape.data(), kRectangle), expected.crosses)
-        << &expected - cases;
+        << expected.what;
   }
 }
 

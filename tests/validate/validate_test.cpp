@@ -269,18 +269,26 @@ TEST(Validate, RefusesWhatItCannotCheck) {
     std::vector<KN_RuleInstance> rules;
     int32_t code;
   } cases[] = {
-      {{}, {}, 74},
-      {{KN_CLASS_AREAS}, {rule(3, 1)}, 103},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(9, 1)}, 113},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS}, {rule(9, 1)}, 114},
-      {{KN_CLASS_AREAS, KN_CLASS_LINES}, {rule(11, 2, 1)}, 113},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(4, 1, 3)}, 104},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(51, 1)}, 110},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(103, 1)}, 110},
-      {{KN_CLASS_AREAS, KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1, 2)}, 112},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {{3, 1, 1, 1, 1, 2, 0, 0}}, 122},
-      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1), rule(3, 1)}, 118},
-      {{KN_CLASS_POINTS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS}, {rule(19, 1)}, 133},
+      {{}, {}, KN_STATUS_NO_CLASSES},
+      {{KN_CLASS_AREAS}, {rule(3, 1)}, KN_STATUS_NO_AREA_ERRORS},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(9, 1)}, KN_STATUS_NO_LINE_ERRORS},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS},
+       {rule(9, 1)},
+       KN_STATUS_NO_POINT_ERRORS},
+      {{KN_CLASS_AREAS, KN_CLASS_LINES}, {rule(11, 2, 1)}, KN_STATUS_NO_LINE_ERRORS},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(4, 1, 3)}, KN_STATUS_RULE_CLASS},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(51, 1)}, KN_STATUS_RULE_TYPE},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(103, 1)}, KN_STATUS_RULE_TYPE},
+      {{KN_CLASS_AREAS, KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS},
+       {rule(3, 1, 2)},
+       KN_STATUS_RULE_TWO_CLASSES},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS},
+       {{3, 1, 1, 1, 1, 2, 0, 0}},
+       KN_STATUS_RULE_TWO_SUBTYPES},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1), rule(3, 1)}, KN_STATUS_RULE_ID},
+      {{KN_CLASS_POINTS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS},
+       {rule(19, 1)},
+       KN_STATUS_POINT_CLASS_RULE},
       {{KN_CLASS_AREA_ERRORS}, {rule(3, 1)}, 0},
       {{KN_CLASS_AREA_ERRORS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS},
        {rule(1, 2), rule(16, 1, 3), rule(11, 1, 2)},
@@ -289,12 +297,13 @@ TEST(Validate, RefusesWhatItCannotCheck) {
   for (const auto& c : cases) EXPECT_EQ(Scene(c.classes).validate(c.rules), engine(c.code));
 
   Scene scene;
-  EXPECT_EQ(KN_Graph_Validate(nullptr, scene.graph(), nullptr, -1, nullptr), engine(257));
+  EXPECT_EQ(KN_Graph_Validate(nullptr, scene.graph(), nullptr, -1, nullptr),
+            engine(KN_STATUS_NO_SHAPE));
   scene.add(P, point(1, 1));
   scene[kPointErrors].last_id = int64_t{1} << 32;
   ASSERT_EQ(scene.validate({rule(35, P, Q)}), KN_OK);
-  EXPECT_EQ(scene.validate({rule(35, P, Q)}), engine(369));
-  EXPECT_EQ(scene.validate({rule(34, P)}), engine(116));
+  EXPECT_EQ(scene.validate({rule(35, P, Q)}), engine(KN_STATUS_ID_TOO_LARGE));
+  EXPECT_EQ(scene.validate({rule(34, P)}), engine(KN_STATUS_NO_SUCH_RULE));
 }
 
 // ---- Stops
@@ -303,7 +312,7 @@ TEST(Validate, StopsAtTheLimitAndReports) {
   Scene scene;
   for (const double x : {0, 5, 20, 25, 40, 45}) scene.add(A, box(x, 0, x + 10, 10));
   std::ostringstream report;
-  EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 2, &report), (KN_Status{3, 220}));
+  EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 2, &report), (KN_Status{3, OV_ERROR_LIMIT}));
   EXPECT_EQ(scene.writes(), "");
   EXPECT_EQ(report.str(), R"(======================================================
 The validate process has been terminated because there
@@ -334,10 +343,11 @@ Areas
 )");
 
   report.str("");
-  EXPECT_EQ(scene.validate({rule(7, A, B)}, kEverywhere, 0, &report), engine(149));
+  EXPECT_EQ(scene.validate({rule(7, A, B)}, kEverywhere, 0, &report),
+            engine(KN_STATUS_ERROR_LIMIT));
   EXPECT_TRUE(report.str().ends_with("No new errors were generated\n"));
-  EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 2), (KN_Status{3, 220}));
-  EXPECT_EQ(scene.validate({rule(38, A, B)}, kEverywhere, 2), (KN_Status{3, 220}));
+  EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 2), (KN_Status{3, OV_ERROR_LIMIT}));
+  EXPECT_EQ(scene.validate({rule(38, A, B)}, kEverywhere, 2), (KN_Status{3, OV_ERROR_LIMIT}));
   EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 3), KN_OK);
   EXPECT_EQ(scene.validate({rule(3, A)}, kEverywhere, 0), KN_OK);  // they are not new
 }
