@@ -101,7 +101,7 @@ struct OvParamBlock {
   OvLayer layers[kMaxLayers];
 
   // Tolerances in coordinate units (external) and grid units (internal). The used ones are raised
-  // to the minimum, and tenfold when a crack pass overflows.
+  // where they fall short of the smallest that a run can keep.
   double xy_requested, xy_used;
   double xy_requested_grid, xy_used_grid;
   // Grid units: kClusterReach times the used tolerance, which is what a host calls so. Segments are
