@@ -25,27 +25,29 @@ bool meet(const KN_Mbr& a, const KN_Mbr& b) {
 
 // ---- Attributes
 
-constexpr uint32_t kTypes[] = {1, 2, 3, 4, 5, 6, 7, 11};  // by index in Value
+constexpr KN_ATTRIBUTE_TYPE kTypes[] = {  // by index in Value
+    KN_ATTRIBUTE_INT16, KN_ATTRIBUTE_INT32, KN_ATTRIBUTE_FLOAT, KN_ATTRIBUTE_DOUBLE,
+    KN_ATTRIBUTE_TEXT,  KN_ATTRIBUTE_BLOB,  KN_ATTRIBUTE_TIME,  KN_ATTRIBUTE_INT64};
 
 Value read_value(const KN_Attribute& attribute) {
   const KN_AttributeValue& value = attribute.value;
   switch (attribute.type) {
-    case 1:
+    case KN_ATTRIBUTE_INT16:
       return value.int16;
-    case 2:
+    case KN_ATTRIBUTE_INT32:
       return value.int32;
-    case 3:
+    case KN_ATTRIBUTE_FLOAT:
       return value.float32;
-    case 4:
+    case KN_ATTRIBUTE_DOUBLE:
       return value.float64;
-    case 5:
+    case KN_ATTRIBUTE_TEXT:
       return std::string(value.text ? value.text : "");
-    case 6: {
+    case KN_ATTRIBUTE_BLOB: {
       if (!value.blob) return std::vector<uint8_t>();
       const auto* bytes = static_cast<const uint8_t*>(value.blob->bytes);
       return std::vector<uint8_t>(bytes, bytes + value.blob->length);
     }
-    case 7:
+    case KN_ATTRIBUTE_TIME:
       return value.time ? *value.time : KN_Time{};
     default:
       return value.int64;

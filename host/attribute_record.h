@@ -28,13 +28,14 @@ struct KN_AttrRecord {
 };
 
 // Packs row `row` (from 0) of the feature, without entries when there is no such row. Null names,
-// texts and blobs count as empty, a null time as zeros. Throws KN_STATUS 29 for a type that does
-// not exist and 2 for a row that is too large or for missing memory.
+// texts and blobs count as empty, a null time as zeros. Throws KN_STATUS_ATTRIBUTE_TYPE for a type
+// that does not exist and KN_STATUS_MALFORMED_INPUT for a row that is too large or for missing
+// memory.
 void KN_AttrRecord_Pack_Row(KN_AttrRecord& record, const KN_Feature& feature, int32_t row);
 
 // Replaces the value in words 1 and 2.
 void KN_AttrRecord_Set_Value(KN_AttrRecord& record, int64_t value);
 
-// Writes the packed row as the given record of a channel. Throws KN_STATUS 10.
+// Writes the packed row as the given record of a channel. Throws KN_STATUS_CHANNEL_RECORD.
 void KN_AttrRecord_Write(const KN_AttrRecord& record, KN_ChannelCache& cache, int32_t channel,
                          int64_t number);

@@ -30,8 +30,8 @@ struct KN_AttrList {
   KN_AttrList& operator=(const KN_AttrList&) = delete;
 };
 
-// Appends the row that lies in a record. Throws KN_STATUS 30 when the record cannot be read and 2
-// when memory is missing.
+// Appends the row that lies in a record. Throws KN_STATUS_ATTRIBUTE_READ when the record cannot be
+// read and KN_STATUS_BOOKKEEPING_MEMORY when memory is missing.
 void KN_AttrList_Load_Record(KN_AttrList& list, KN_ChannelCache& cache, int32_t channel,
                              int64_t record);
 

@@ -69,8 +69,8 @@ KN_Status KN_Host_Call(const KN_Context& context, KN_CallbackSlots<Plain, Extend
   return KN_Host_Call_Or(KN_NO_CALLBACK, context, callback, args...);
 }
 
-// Runs a call of the host under a profile clock while logging is on. {2, 293}, without the call,
-// when the clock cannot be started. A clock whose call fails runs on.
+// Runs a call of the host under a profile clock while logging is on. KN_STATUS_PROFILE_CLOCK,
+// without the call, when the clock cannot be started. A clock whose call fails runs on.
 template <class Call>
 KN_Status KN_Host_Timed(const char* clock, Call&& call) {
   const bool timed = KN_Log_Enabled();

@@ -34,7 +34,8 @@ struct KN_ImageTable {
   int32_t records = 0;  // the number of the last record written
 };
 
-// Making a record current and writing into it. Throw KN_STATUS 10, also for a closed table.
+// Making a record current and writing into it. Throw KN_STATUS_CHANNEL_RECORD, also for a closed
+// table.
 void KN_ImageTable_Begin(const KN_ImageTable& table, int64_t record, int32_t words);
 void KN_ImageTable_Write(const KN_ImageTable& table, int32_t offset, int32_t words,
                          const void* source);
@@ -111,8 +112,8 @@ struct KN_ClassImage {
 
 // Opens the tables of a kind in the context's current channel cache, named "cache%d.%s" by the
 // cache's counter, and writes the geometry table's header. An open kind stays as it is. Throws
-// KN_STATUS 39 for no such kind, 31 when a channel cannot be opened, 10 when the header cannot be
-// written.
+// KN_STATUS_FEATURE_KIND for no such kind, KN_STATUS_CHANNEL_OPEN when a channel cannot be opened,
+// KN_STATUS_CHANNEL_RECORD when the header cannot be written.
 void KN_ClassImage_Open_Tables(KN_ClassImage& image, KN_Graph& graph, int32_t kind);
 
 // Opens a new, empty table for attribute rows; with `maps_rows` the image remembers which rows a
@@ -140,7 +141,7 @@ KN_AttributeRows KN_ClassImage_Write_Attribute_Rows(KN_ClassImage& image,
 // The same for a polygon whose rows come from the label points that lie in it: each row's record
 // states, in place of the second identifier, the identifier of its label, or 0 without one.
 // `labels` has the polygon's labels in the order of its rows, by their numbers in `points`, and may
-// be null. Throws KN_STATUS 42 for a label that `points` does not know.
+// be null. Throws KN_STATUS_NO_SUCH_FEATURE for a label that `points` does not know.
 KN_AttributeRows KN_ClassImage_Write_Tagged_Attribute_Rows(KN_ClassImage& image,
                                                            const KN_Feature& feature,
                                                            int32_t polygon, const KN_IdMap& points,

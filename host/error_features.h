@@ -40,8 +40,9 @@ struct KN_ErrorImage {
 
 void KN_ClassImage_Init_Error_Maps(KN_ClassImage& image);
 
-// What an existing error feature of kind 10 to 12 stands for, and the host's flag. Throws KN_STATUS
-// 128 when the host cannot say, and 135 for a rule that is not above 0.
+// What an existing error feature of kind 10 to 12 stands for, and the host's flag. Throws
+// KN_STATUS_NO_ERROR_INFO when the host cannot say, and KN_STATUS_ERROR_RULE for a rule that is not
+// above 0.
 KN_Tuple KN_ClassImage_Ask_Error_Info(const KN_ClassImage& image, const KN_Feature& feature,
                                       int32_t kind, int32_t& flag);
 
@@ -51,9 +52,9 @@ int32_t KN_ClassImage_Add_Error_Feature(KN_ClassImage& image, const KN_Feature& 
                                         int32_t kind, double weight, int32_t xy_rank);
 
 // Whether an error fits its rule; anything does while there are no rules. Class and identifier are
-// 0 for a side that the rule does not have. KN_STATUS 116 for an unknown rule, 138 and 139 for
-// classes that are not the rule's, 140 for a pair within one class that names the larger identifier
-// first.
+// 0 for a side that the rule does not have. KN_STATUS_NO_SUCH_RULE for an unknown rule,
+// KN_STATUS_ERROR_CLASSES_REVERSED and KN_STATUS_ERROR_CLASSES for classes that are not the rule's,
+// KN_STATUS_ERROR_PAIR for a pair within one class that names the larger identifier first.
 void KN_ClassImage_Check_Error_Pair(const KN_ErrorImage& errors, const KN_Tuple& error);
 void KN_ClassImage_Check_Rule_Classes(const KN_ErrorImage& errors, int32_t rule, int32_t class1,
                                       int32_t class2);

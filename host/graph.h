@@ -25,15 +25,15 @@ KN_ClassName* KN_Graph_Class_Entry(const KN_Graph& graph, int32_t number);
 // The rank of a class's values: 1 where the list has none. Throws KN_STATUS_STORED_RANK above 63.
 int32_t KN_Graph_Class_Rank(const KN_Graph& graph, int32_t number);
 
-// The number of the first entry with the class's name; {2, 52} when dataset, graph or name do not
-// match. The second form also asks for the class's type code.
+// The number of the first entry with the class's name; KN_STATUS_CLASS_NOT_IN_GRAPH when dataset,
+// graph or name do not match. The second form also asks for the class's type code.
 KN_Status KN_Graph_Get_Class_Number(const KN_Graph& graph, const KN_Class& cls, int32_t& number);
 KN_Status KN_Graph_Get_Class_Number_Of_Kind(const KN_Graph& graph, const KN_Class& cls,
                                             int32_t& number);
 
 // The weight and XY rank that the class's features get, with 0 read as 1. A class that brings a
-// rank gives it to its entry in the graph's list, unless that is ranked already. {2, 106} for a
-// weight and {2, 120} for a rank out of range.
+// rank gives it to its entry in the graph's list, unless that is ranked already. KN_STATUS_WEIGHT
+// for a weight and KN_STATUS_RANK for a rank out of range.
 KN_Status KN_Class_Get_Weight_And_Rank(const KN_Class& cls, double& weight, int32_t& xy_rank);
 
 // Ranks the class's entry anew and gives its old rank.

@@ -6,7 +6,7 @@
 //
 // Removing a feature takes away its key alone: writers remove what they have written and see what
 // is left, while the number still leads to the entry. Entries never move. Missing memory throws
-// KN_STATUS 2.
+// KN_STATUS_BOOKKEEPING_MEMORY.
 
 #include <cstdint>
 #include <deque>
@@ -43,7 +43,7 @@ int32_t KN_IdMap_Add(KN_IdMap& map, const KN_IdEntry& entry);
 // Takes a number for a record that has no host feature.
 int32_t KN_IdMap_Add_Record(KN_IdMap& map, int32_t class_number);
 
-// Throws KN_STATUS 126 when the key is absent.
+// Throws KN_STATUS_NOT_IN_MAP when the key is absent.
 void KN_IdMap_Remove(KN_IdMap& map, int32_t class_number, int64_t id);
 
 // The entry of a number, removed or not; null when no feature has it.

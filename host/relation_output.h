@@ -1,8 +1,8 @@
 #pragma once
 
 // Where the relations that a relate finds go, in batches of up to a hundred: to the channels of a
-// chunked relate while the context has a collector, else to the host. KN_STATUS 10 is thrown when a
-// record cannot be written.
+// chunked relate while the context has a collector, else to the host. KN_STATUS_CHANNEL_RECORD is
+// thrown when a record cannot be written.
 
 #include "runtime/context.h"
 

@@ -6,6 +6,7 @@
 
 #include "glenvor/status.h"
 
-// The least distance between two parallel lines that have the ring between them. {2, 326} and a
-// width of 0 when all its points lie on one line. Points that are not finite are passed over.
+// The least distance between two parallel lines that have the ring between them.
+// KN_STATUS_RING_WITHOUT_WIDTH and a width of 0 when all its points lie on one line. Points that
+// are not finite are passed over.
 KN_Status KN_Ring_Min_Width(const int32_t* xy, int32_t points, double& width);

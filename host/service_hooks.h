@@ -2,8 +2,8 @@
 
 // The services that the engine puts into every overlay request, so that a processor run can report
 // to the host, ask about its input and leave its mapping for the next run. Prototypes and meaning
-// of the arguments: glenvor/request.h. Answers are 0 to go on, else the code that ends the run. A
-// null context throws {2, 43}, a null image {2, 121}.
+// of the arguments: glenvor/hooks.h. Answers are 0 to go on, else the code that ends the run. A
+// null context throws KN_STATUS_NULL_CONTEXT, a null image KN_STATUS_NULL_CLASS_IMAGE.
 
 #include "glenvor/request.h"
 
@@ -18,7 +18,7 @@ int32_t KN_Service_Get_Rule_Switch(void* context);
 [[noreturn]] void KN_Service_Abort(int32_t code);
 
 // Tells the host that memory runs short. Unless the host refuses, the run goes on after a warning
-// and ends with 288 when there is no memory left.
+// and ends with OV_OUT_OF_MEMORY when there is no memory left.
 int32_t KN_Service_Distress(int32_t code, void* image);
 
 int32_t KN_Service_Interrupt(void* image);
@@ -28,14 +28,14 @@ int32_t KN_Service_Step_Progress_To_Stream(FILE* log, void* image, int32_t step,
                                            int32_t processed, int32_t total);
 
 // Which host feature stands behind a feature number of kind 7, 8 or 9, and the rank of its class.
-// 179 for no such feature, 180 for no such kind. Class numbers beyond the graph's list have no
-// identity and rank 1.
+// OV_NO_SUCH_FEATURE for no such feature, OV_NO_SUCH_KIND for no such kind. Class numbers beyond
+// the graph's list have no identity and rank 1.
 int32_t KN_Service_Record_Identity(void* image, int32_t record, int32_t kind, int64_t* fid,
                                    int32_t* class_number, const KN_ClassName** class_name,
                                    int32_t* class_type);
 int32_t KN_Service_Record_Rank(void* image, int32_t record, int32_t kind, int32_t* rank);
 
-// Scales and origins of the image's graph; 233 to 238 when they cannot be used.
+// Scales and origins of the image's graph; an OV_GRAPH_... status when they cannot be used.
 int32_t KN_Service_Graph_Precision(void* image, double* xy_scale, double* false_x, double* false_y,
                                    double* z_scale, double* false_z, double* m_scale,
                                    double* false_m);

@@ -53,15 +53,16 @@ struct KN_ShapeLayout {
 // part then starts at the absolute value.
 enum class KN_PartStarts { plain, marked };
 
-// The basic kind of a type word; {2, 71} for a word that is no shape type.
+// The basic kind of a type word; KN_STATUS_SHAPE_TYPE for a word that is no shape type.
 KN_Status KN_Shape_Get_Basic_Type(uint32_t type, int32_t& kind);
 
-// The layout of a shape to be written, of a known type. Throws KN_STATUS 2 for a negative count and
-// for more than 2 GB of starts or coordinates.
+// The layout of a shape to be written, of a known type. Throws KN_STATUS_MALFORMED_INPUT for a
+// negative count and for more than 2 GB of starts or coordinates.
 KN_ShapeLayout KN_Shape_Layout(uint32_t type, int32_t parts, int32_t points);
 
-// The layout of a shape that the host made. Throws KN_STATUS 257 for a null shape, {2, 71} for an
-// unknown type, and 2 also for parts that do not follow each other within the shape's points.
+// The layout of a shape that the host made. Throws KN_STATUS_NO_SHAPE for a null shape,
+// KN_STATUS_SHAPE_TYPE for an unknown type, and KN_STATUS_MALFORMED_INPUT also for parts that do
+// not follow each other within the shape's points.
 KN_ShapeLayout KN_Shape_Read_Layout(const int32_t* shape,
                                     KN_PartStarts starts = KN_PartStarts::plain);
 
@@ -88,9 +89,9 @@ int32_t KN_Shape_Segments(const KN_ShapeLayout& layout);
 
 bool KN_Shape_Has_Curves(const int32_t* shape, const KN_ShapeLayout& layout);
 
-// The same for a shape that is looked at only once. An unknown type is {2, 71}: answered by the
-// first, which also tells standard output, and thrown by the second. The envelope of a point is
-// empty.
+// The same for a shape that is looked at only once. An unknown type is KN_STATUS_SHAPE_TYPE:
+// answered by the first, which also tells standard output, and thrown by the second. The envelope
+// of a point is empty.
 KN_Status KN_Shape_Count_Segments(const int32_t* shape, int32_t& segments);
 KN_Mbr KN_Shape_Get_Envelope(const int32_t* shape);
 

@@ -22,9 +22,10 @@
 // vertex that repeats the one before is left out of the XY block; its row stays, with the feature
 // number negated.
 //
-// All converters keep the image's extent and ranges up to date. They throw KN_STATUS 257 for a null
-// shape, {2, 71} for one of the wrong kind, 72 for curves, 108 for parentage that crosses the end
-// of a part, 2 for a malformed or too large shape and for missing memory, and 10 when a record
+// All converters keep the image's extent and ranges up to date. They throw KN_STATUS_NO_SHAPE for a
+// null shape, KN_STATUS_SHAPE_TYPE for one of the wrong kind, KN_STATUS_SHAPE_CURVES for curves,
+// KN_STATUS_PARENTAGE for parentage that crosses the end of a part, KN_STATUS_MALFORMED_INPUT for a
+// malformed or too large shape and for missing memory, and KN_STATUS_CHANNEL_RECORD when a record
 // cannot be written. Records written before a failure stay.
 
 #include "host/class_image.h"
@@ -46,7 +47,7 @@ void KN_ClassImage_Convert_Arcs(KN_ClassImage& image, KN_ImageTable& table, cons
                                 bool keeps_flat_z = false);
 
 // The same for the areas of a class. The processor would let a ring that is not closed run on into
-// other features: KN_STATUS 2 for it, and for points that belong to no ring.
+// other features: KN_STATUS_MALFORMED_INPUT for it, and for points that belong to no ring.
 void KN_ClassImage_Convert_Rings(KN_ClassImage& image, KN_ImageTable& table, const int32_t* shape,
                                  const int32_t* parentage, const KN_RecordSource& source,
                                  bool keeps_flat_z = false);

@@ -43,26 +43,29 @@ int32_t KN_Shape_Count_Outer_Rings(const int32_t* shape);
 // plane. 0 for other shapes.
 double KN_Shape_Length(const int32_t* shape, const OvGlobe* globe = nullptr);
 
-// The constant with which a line or polygon is mirrored within its own box. KN_STATUS 68 for other
-// shapes.
+// The constant with which a line or polygon is mirrored within its own box.
+// KN_STATUS_SHAPE_WITHOUT_PARTS for other shapes.
 double KN_Shape_Box_X_Sum(const int32_t* shape);
 
 // Replaces every x of a line or polygon by `sum` - x and reverses every part, so that what was on
-// its left stays there. Box, Z, M and identifiers go along, and marks on parts stay. {2, 68} for
-// other shapes, {2, 71} for an unknown type.
+// its left stays there. Box, Z, M and identifiers go along, and marks on parts stay.
+// KN_STATUS_SHAPE_WITHOUT_PARTS for other shapes, KN_STATUS_SHAPE_TYPE for an unknown type.
 KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum);
 
 // Widens a rectangle to hold a feature's shape.
 void KN_Mbr_Expand_By_Shape(KN_Mbr& rectangle, const KN_Feature& feature);
 
 // The mean of the rings' least widths. A ring without width counts with the shorter side of the
-// shape's envelope; a polygon without rings gives 0. {2, 324} for what is no polygon.
+// shape's envelope; a polygon without rings gives 0. KN_STATUS_NOT_A_POLYGON for what is no
+// polygon.
 KN_Status KN_Shape_Average_Ring_Size(const int32_t* shape, double& size);
 
-// Whether a vertex lies inside the rectangle and not on its border. Throws KN_STATUS 72 for curves.
+// Whether a vertex lies inside the rectangle and not on its border. Throws KN_STATUS_SHAPE_CURVES
+// for curves.
 bool KN_Shape_Has_Vertex_In_Rectangle(const int32_t* shape, const KN_Mbr& rectangle);
 
-// How many segments have such a vertex as an end, and how many there are. {2, 289} for a point and
-// {2, 288} for a multipoint. Throws KN_STATUS 72 for curves.
+// How many segments have such a vertex as an end, and how many there are.
+// KN_STATUS_SEGMENTS_OF_POINT for a point and KN_STATUS_SEGMENTS_OF_MULTIPOINT for a multipoint.
+// Throws KN_STATUS_SHAPE_CURVES for curves.
 KN_Status KN_Shape_Count_Segments_In_Rectangle(const int32_t* shape, const KN_Mbr& rectangle,
                                                int32_t& inside, int32_t& total);

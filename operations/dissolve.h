@@ -8,6 +8,7 @@
 // rows or parentage; nothing when none is left. Both caches are of the class, and lie outside slot
 // 1, which the run takes. Reports no progress and closes no class.
 //
-// {2, 343} for more than 30,000,000 segments, {3, 285} where they are too dense for one run.
+// KN_STATUS_TOO_MANY_TO_DISSOLVE for more than 30,000,000 segments, OV_CRACK_OVERFLOW where they
+// are too dense for one run.
 KN_Status KN_Areas_Dissolve_FeatureCache(KN_Class& cls, knfeaturecache& input,
                                          knfeaturecache& output);

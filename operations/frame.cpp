@@ -32,10 +32,10 @@ void close_classes(const KN_ClosedClasses& closed) {
 // Null when the calling thread's operation has it already.
 KN_Context* take(KN_Context& context) {
   if (KN_ThisThread.operation == &context) return nullptr;
-  if (context.busy.exchange(true)) throw KN_STATUS_CHANNEL_OPEN;
+  if (context.busy.exchange(true)) throw KN_STATUS_BUSY;
   if (!context.channels.slots[kFirstSlot - 1]) return &context;
   context.busy = false;
-  throw KN_STATUS_CHANNEL_OPEN;
+  throw KN_STATUS_BUSY;
 }
 
 }  // namespace
@@ -108,8 +108,7 @@ KN_OperationSlot::KN_OperationSlot(KN_Context& context, int32_t slot)
 
 void KN_OperationSlot::open() {
   former_ = KN_ChannelCache_Current_Slot(context_);
-  if (slot_ < kFirstSlot || KN_ChannelCache_Create(context_, slot_) < 0)
-    throw KN_STATUS_CHANNEL_OPEN;
+  if (slot_ < kFirstSlot || KN_ChannelCache_Create(context_, slot_) < 0) throw KN_STATUS_BUSY;
 }
 
 KN_OperationSlot::~KN_OperationSlot() {

@@ -57,7 +57,7 @@ class KN_CountedOperation {
 };
 
 // Marks a context as taken by the calling thread's operation. Operations inside that one pass; any
-// other, from a callback or from another thread, gets KN_STATUS 31. An operation that lets go of
+// other, from a callback or from another thread, gets KN_STATUS_BUSY. An operation that lets go of
 // slot 1 in between, as the tiled ones do, holds this for its whole call. It starts without the
 // grid of any earlier run; its cycle of progress steps and the limits that it sets for the size of
 // results end with it.
@@ -76,13 +76,14 @@ class KN_BusyContext {
 
 // ---- Arguments
 
-// What the host gave; KN_STATUS 58 for no class.
+// What the host gave; KN_STATUS_NULL_CLASS for no class.
 KN_Class& KN_Required(KN_Class* cls);
 
-// The same for a graph: KN_STATUS 3.
+// The same for a graph: KN_STATUS_NULL_ITEM.
 KN_Graph& KN_Required(KN_Graph* graph);
 
-// Throws KN_STATUS 46, 61 or 59 for a class that is not of areas, of lines or of points.
+// Throws KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES or KN_STATUS_NOT_POINTS for a class that is not
+// of areas, of lines or of points.
 void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind);
 void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind, KN_STATUS refusal);  // throws that instead
 
@@ -90,7 +91,7 @@ void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind, KN_STATUS refusal);  // throw
 
 // A new channel cache in a slot of the context, which is current while it lives; then the one that
 // was is current again. An operation takes slot 1 first, without a number, and its cycle of
-// progress steps ends with that. KN_STATUS 31 when the slot is taken.
+// progress steps ends with that. KN_STATUS_BUSY when the slot is taken.
 class KN_OperationSlot {
  public:
   explicit KN_OperationSlot(KN_Context& context);  // slot 1; marks the context busy too
@@ -110,7 +111,7 @@ class KN_OperationSlot {
 };
 
 // Gives the context a memory cache for as long as it lives, or none where memory is short.
-// KN_STATUS 240 when not even its record can be had.
+// KN_STATUS_NO_MEMORY_CACHE when not even its record can be had.
 class KN_OperationMemory {
  public:
   explicit KN_OperationMemory(KN_Context& context);
@@ -123,7 +124,8 @@ class KN_OperationMemory {
   KN_MemoryCache* const former_;  // of an operation further out
 };
 
-// Ranks a class anew in a graph's list for as long as it lives. {2, 52} when it is not there.
+// Ranks a class anew in a graph's list for as long as it lives. KN_STATUS_CLASS_NOT_IN_GRAPH when
+// it is not there.
 class KN_LentRank {
  public:
   KN_LentRank(KN_Class& cls, uint32_t rank) : KN_LentRank(*cls.graph, cls, rank) {}
@@ -167,7 +169,7 @@ int32_t KN_Load_Class(KN_ClassImage& image, KN_Class& cls, const KN_FeatureClass
                       const KN_AddOptions& options = {.mode = KN_WRITE_IF_CHANGED});
 
 // The same for the label points of polygons. A run numbers points, not features, so a label that
-// has not exactly one point throws KN_STATUS 42.
+// has not exactly one point throws KN_STATUS_NO_SUCH_FEATURE.
 void KN_Load_Labels(KN_ClassImage& image, KN_Class& cls, const KN_FeatureClass& description,
                     const KN_SearchArea& area);
 
@@ -181,7 +183,8 @@ enum class KN_GraphParts { all, without_points, lines_and_outlines };
 using KN_Admission = std::function<bool(int32_t class_number, KN_Feature& feature)>;
 
 // Loads the classes of a graph, except those of errors, under their places in its list, and
-// finishes the tables. Answers whether any has lines to be split. KN_STATUS 74 without classes.
+// finishes the tables. Answers whether any has lines to be split. KN_STATUS_NO_CLASSES without
+// classes.
 bool KN_Load_Graph(KN_ClassImage& image, KN_Graph& graph, const KN_SearchArea& area,
                    KN_GraphParts parts = KN_GraphParts::all, const KN_Admission& admits = {});
 

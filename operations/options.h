@@ -10,7 +10,7 @@
 KN_OPTION KN_Choose_Option(KN_OPTION option, std::initializer_list<KN_OPTION> accepted,
                            KN_STATUS refusal);
 
-// Whether a creation replaces what its class has, or updates it. Throws KN_STATUS 179.
+// Whether a creation replaces what its class has, or updates it. Throws KN_STATUS_CREATION_MODE.
 bool KN_Creation_Replaces(KN_OPTION mode);
 
 struct KN_OverlayOptions {
@@ -21,10 +21,12 @@ struct KN_OverlayOptions {
 };
 
 // Without defaults, and without gaps filled unless the result is planar. Update and merge exist
-// only between areas. Throws KN_STATUS 96 to 99, in that order.
+// only between areas. Throws KN_STATUS_OVERLAY_TYPE, KN_STATUS_PLANARITY, KN_STATUS_GAPS or
+// KN_STATUS_PARTS, in that order.
 KN_OverlayOptions KN_Choose_Overlay_Options(const KN_OverlayOptions& given, bool between_areas);
 
-// What an overlay does about Z method 8, which is for results that are not planar.
+// What an overlay does about the Z method KN_ADJUST_SPREAD, which is for results that are not
+// planar.
 enum class KN_ZRule {
   ignores,     // never runs with it
   resets_z,    // a planar overlay sets the context's Z method to the default

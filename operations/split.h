@@ -6,11 +6,11 @@
 
 #include "operations/frame.h"
 
-// Throws KN_STATUS 38 for a class that is not of type 3.
+// Throws KN_STATUS_NOT_SPLITTING_LINES for a class that is not of KN_CLASS_LINES.
 void KN_Require_Splitting_Lines(const KN_Class& lines);
 
-// Where a feature can meet others: its envelope with a margin of some tolerances. Throws KN_STATUS
-// 51 for a tolerance below 0.
+// Where a feature can meet others: its envelope with a margin of some tolerances. Throws
+// KN_STATUS_SEARCH_MARGIN for a tolerance below 0.
 KN_Mbr KN_Reach_Of(const KN_Feature& feature, const KN_Graph& graph);
 
 struct KN_OneSidedSplit {

@@ -63,9 +63,9 @@ struct KN_Subdivision {
 // cache and the coordinate model that it had, so a writer can go on after it. The runs report no
 // progress, and reset the context's counters of features read and segments made.
 //
-// Throws KN_STATUS 46 for the class, 230 for the option or a grid without cells, 257 without an
-// area or a shape, 31 without the slots, 366 cell by cell for point identifiers, and what runs and
-// sink throw.
+// Throws KN_STATUS_NOT_AREAS for the class, KN_STATUS_SUBDIVIDE_OPTION for the option or a grid
+// without cells, KN_STATUS_NO_SHAPE without an area or a shape, KN_STATUS_BUSY without the slots,
+// KN_STATUS_CLIP_POINT_IDS cell by cell for point identifiers, and what runs and sink throw.
 void KN_Subdivide_Area(const KN_Subdivision& subdivision, const KN_Feature* area, int32_t columns,
                        int32_t rows);
 
@@ -74,7 +74,7 @@ void KN_Subdivide_Area(const KN_Subdivision& subdivision, const KN_Feature* area
 void KN_Subdivide_Class(const KN_Mbr* area, int32_t most_segments, KN_Class& input,
                         KN_Class& output, const std::function<void(KN_Feature&, int32_t)>& cut);
 
-// KN_OPTION_WITH_ATTRIBUTES or KN_OPTION_GEOMETRY_ONLY; throws KN_STATUS 230.
+// KN_OPTION_WITH_ATTRIBUTES or KN_OPTION_GEOMETRY_ONLY; throws KN_STATUS_SUBDIVIDE_OPTION.
 KN_OPTION KN_Choose_Subdivide_Option(KN_OPTION option);
 
 // An image in the context's current channel cache whose only feature is the area, as one of the

@@ -73,7 +73,7 @@ struct ShapefileColumn {
 
 // The files are a draft, which takes the place of what has their name when they are closed; spatial
 // indexes of the old shapes go then. Those of a writer that ends without that are gone. Answers are
-// 0 or a processor status. Once the disk has refused a byte, all of them are 31.
+// 0 or a processor status. Once the disk has refused a byte, all of them are OV_SHAPEFILE_WRITE.
 class ShapefileWriter {
  public:
   ShapefileWriter() = default;
@@ -81,14 +81,14 @@ class ShapefileWriter {
   ShapefileWriter(const ShapefileWriter&) = delete;
   ShapefileWriter& operator=(const ShapefileWriter&) = delete;
 
-  // Drops what was open, and begins three files; 7, or 28 for the columns, which must outlive the
-  // writer.
+  // Drops what was open, and begins three files; OV_SHAPEFILE_OPEN, or OV_SHAPEFILE_COLUMNS for the
+  // columns, which must outlive the writer.
   int32_t create(const std::string& name, ShapefileType type,
                  std::span<const ShapefileColumn> columns);
   ShapefileType type() const { return type_; }
 
-  // Adds a record with a value for each column. A value loses decimals until it fits; 30 when it
-  // does not fit without any, and nothing is written.
+  // Adds a record with a value for each column. A value loses decimals until it fits;
+  // OV_SHAPEFILE_VALUE when it does not fit without any, and nothing is written.
   int32_t write(const ShapefileShape& shape, std::initializer_list<double> values);
 
   // Writes out what is left. All but closing is over then.

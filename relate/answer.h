@@ -2,8 +2,8 @@
 
 // The answer of a relate, and its way to the host or to the collector of a chunked relate.
 //
-// Sending throws KN_STATUS 369 on reaching a tuple whose identifiers do not fit in 32 bits, and the
-// bare code with which a batch is refused. Full batches before it are gone.
+// Sending throws KN_STATUS_ID_TOO_LARGE on reaching a tuple whose identifiers do not fit in 32
+// bits, and the bare code with which a batch is refused. Full batches before it are gone.
 
 #include <compare>
 #include <vector>

@@ -71,8 +71,8 @@ KN_RelateInputs KN_Relate_Fetch_Input(const KN_RelateCall& call);
 
 // The same for the features that reach into a chunk, but none of the class `excluded`, which may be
 // null. They come whole, so that whatever the chunk finds of two features is final. Only of areas
-// that points or lines are asked about, no more is kept than lies around those. `searched` is where
-// it has looked for partners. KN_STATUS 287 asks to split the chunk, and 166 says that the last
-// split was in vain.
+// that points or lines are asked about, no more is kept than lies around those and the chunk.
+// `searched` is where it has looked for partners. KN_STATUS_MEMORY_ESTIMATE asks to split the
+// chunk, and KN_STATUS_SPLIT_IN_VAIN says that the last split was in vain.
 KN_RelateInputs KN_Chunk_Fetch_Relate_Input(const KN_RelateCall& call, KN_Tile& chunk,
                                             const KN_Class* excluded, KN_Mbr& searched);

@@ -17,8 +17,9 @@ enum class KN_ValidatePartners {
 
 // Adds to a table one record {id: the feature's number, a: the partner's class number, b: the
 // partner's subtype} for each such combination in the run's relation records. Its `word` counts the
-// points, and is the extra value of the first record for the others. Throws KN_STATUS 31 or 20 when
-// the records cannot be opened or read, and 42 for a partner that the image does not know.
+// points, and is the extra value of the first record for the others. Throws KN_STATUS_CHANNEL_OPEN
+// or KN_STATUS_RESULT_RECORD when the records cannot be opened or read, and
+// KN_STATUS_NO_SUCH_FEATURE for a partner that the image does not know.
 void KN_RelateContext_Load_Validate_Partners(KN_ValidatePartners which,
                                              const KN_OverlayRequest& request,
                                              const KN_ClassImage& image, SkipListHandle& partners);

@@ -5,8 +5,8 @@
 // steps, first its header, then the rest; no other record of the channel cache may be sought in
 // between.
 //
-// Throws KN_STATUS 20 when a record cannot be read, 337 for parentage without its vertices, and
-// what KN_ResultWriter_Choose_Values throws.
+// Throws KN_STATUS_RESULT_RECORD when a record cannot be read, KN_STATUS_PARENTAGE_VERTEX for
+// parentage without its vertices, and what KN_ResultWriter_Choose_Values throws.
 
 #include "request/result_writer.h"
 
@@ -33,7 +33,7 @@ struct KN_ResultHeader {
 static_assert(sizeof(KN_ResultHeader) == 40);
 
 // Opens the channel of the run's output root with that suffix (".poly", ".reg", ".rte" or ".pnt")
-// in the context's current channel cache. Throws KN_STATUS 31.
+// in the context's current channel cache. Throws KN_STATUS_CHANNEL_OPEN.
 int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* suffix);
 
 // Makes a record current and reads its header; false when the channel has no such record.
@@ -60,7 +60,8 @@ void KN_ResultWriter_Assemble_Buffer_Line(KN_ResultWriter& writer, const KN_Resu
 
 // A record of an in-engine feature class, which holds coordinates. Vertices that it left out
 // because they repeat another come back when they have Z, which may differ. A writer with a clip
-// rectangle takes the record as a ring and clips it; KN_STATUS 366 when it has point identifiers.
+// rectangle takes the record as a ring and clips it; KN_STATUS_CLIP_POINT_IDS when it has point
+// identifiers.
 void KN_ResultWriter_Assemble_Cached_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header);
 
@@ -69,6 +70,7 @@ void KN_ResultWriter_Append_Weeded_Part(KN_ResultWriter& writer, KN_ChannelCache
                                         const KN_ResultHeader& header, OvWeeding& weeding);
 
 // A record of a class image in the given cache, with such vertices only where the writer spreads Z.
-// Throws KN_STATUS 26 when it cannot be read and 161 for values of more vertices than it has.
+// Throws KN_STATUS_IMAGE_RECORD when it cannot be read and KN_STATUS_IMAGE_VALUES for values of
+// more vertices than it has.
 void KN_ResultWriter_Assemble_Stored_Feature(KN_ResultWriter& writer, KN_ChannelCache& cache,
                                              const KN_ResultHeader& header);

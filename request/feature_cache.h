@@ -39,9 +39,9 @@ struct knfeaturecache {
   int32_t next_record = 0;
   bool at_end = true;
 
-  // Throws KN_STATUS 261 for a slot that is not 1 to 5, 214 for an empty one, 39 for a class of
-  // errors, and what the host answers about the class. The slot is one of the class's context, or
-  // of a private one.
+  // Throws KN_STATUS_NO_SUCH_SLOT for a slot that is not 1 to 5, KN_STATUS_NO_CHANNEL_CACHE for an
+  // empty one, KN_STATUS_FEATURE_KIND for a class of errors, and what the host answers about the
+  // class. The slot is one of the class's context, or of a private one.
   knfeaturecache(KN_Class& cls, int32_t slot);
   knfeaturecache(KN_Class& cls, KN_Context& context, int32_t slot);
 };
@@ -58,7 +58,7 @@ void knfeaturecache_Add_Feature(knfeaturecache& cache, const KN_Feature& feature
                                 const KN_AddOptions& kept = KN_CACHE_FIRST_ROW);
 
 // Two numbers that go with a line of the cache; false when it has none. Setting them throws
-// KN_STATUS 21 for a line that was not added.
+// KN_STATUS_NOT_CACHED for a line that was not added.
 void knfeaturecache_Set_Feature_Values(knfeaturecache& cache, const KN_Feature& line, double a,
                                        double b);
 bool knfeaturecache_Get_Feature_Values(knfeaturecache& cache, const KN_Feature& line, double& a,
@@ -74,7 +74,7 @@ void knfeaturecache_Finish(knfeaturecache& cache, bool keeps_parentage = true);
 
 // The same with parentage, and until the next finish areas come back clipped to the window
 // (polygon_clip.h), without parts when nothing is left. Reading one with point identifiers throws
-// KN_STATUS 366.
+// KN_STATUS_CLIP_POINT_IDS.
 void knfeaturecache_Finish_With_Mode(knfeaturecache& cache, const KN_ClipWindow& clip);
 
 // The same without parentage, and until the next finish lines come back weeded, but for the parts
@@ -85,20 +85,22 @@ void knfeaturecache_Finish_Geodesic(knfeaturecache& cache, const OvGlobe& globe,
 // Null at the end, and from when any read has reached the last feature until the next finish.
 KN_Feature* knfeaturecache_Next_Feature(knfeaturecache& cache);
 
-// The same for areas and lines that are to be written to the cache's class (else KN_STATUS 260).
-// With `asks_host` the context learns anew whether a class of areas has Z and M values.
+// The same for areas and lines that are to be written to the cache's class (else
+// KN_STATUS_CACHED_KIND). With `asks_host` the context learns anew whether a class of areas has Z
+// and M values.
 KN_Feature* knfeaturecache_Next_Feature_For_Class(knfeaturecache& cache, bool asks_host);
 
 // The next areas as one, with the rows of all and no identifiers. It takes all that are left,
-// unless with `most_segments` or more it would outgrow the memory cache. KN_STATUS 300 for a ring
-// without vertices.
+// unless with `most_segments` or more it would outgrow the memory cache.
+// KN_STATUS_EMPTY_CACHED_RING for a ring without vertices.
 KN_Feature* knfeaturecache_Next_Area_Batch(knfeaturecache& cache, int32_t most_segments);
 
 // Needs one finish, but finds what was added after it too. Null for a feature without parts;
-// KN_STATUS 21 for an identifier that was never added.
+// KN_STATUS_NOT_CACHED for an identifier that was never added.
 KN_Feature* knfeaturecache_Get_Feature(knfeaturecache& cache, int64_t id);
 
-// The same for an area that is to be written to the cache's class; KN_STATUS 5 for other kinds.
+// The same for an area that is to be written to the cache's class; KN_STATUS_CACHE_NOT_AREAS for
+// other kinds.
 KN_Feature* knfeaturecache_Get_Area_Feature(knfeaturecache& cache, int64_t id);
 
 // Gives back the memory of the feature that was read last, before the next read would.

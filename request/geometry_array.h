@@ -5,8 +5,8 @@
 //
 // Small room lies on the heap. Large room comes from the memory cache of a large operation, where
 // there is one, and goes back there after each feature, so that the cache does not break up. Items
-// lie on any 32-bit word. Missing memory throws KN_STATUS 2 on the heap, 243 and 244 in a memory
-// cache; the array is then unchanged.
+// lie on any 32-bit word. Missing memory throws KN_STATUS_BOOKKEEPING_MEMORY on the heap,
+// KN_STATUS_POOL_ALLOC and KN_STATUS_POOL_GROW in a memory cache; the array is then unchanged.
 
 #include <cstdint>
 #include <utility>
@@ -29,7 +29,7 @@ class KN_GeometryRoom {
     if (words > capacity_) grow(words, cache);
   }
 
-  // Gives large room back. KN_STATUS 245 when the memory cache does not take it.
+  // Gives large room back. KN_STATUS_POOL_FREE when the memory cache does not take it.
   void trim();
 
  private:

@@ -13,9 +13,9 @@
 //
 // Vertices inside keep their Z and M, crossings of the border get interpolated ones, corners none.
 // Where rings overlap, a run cannot tell whose values a vertex has, and what it interpolates from
-// there would be wrong. So a segment with values also gets a vertex halfway through the margin.
-// A vertex at the place of the one before is dropped. Parentage follows the segments that are kept.
-// Missing memory throws KN_STATUS 2.
+// there would be wrong. So a segment with values also gets a vertex halfway through the margin. A
+// vertex at the place of the one before is dropped. Parentage follows the segments that are kept.
+// Missing memory throws KN_STATUS_BOOKKEEPING_MEMORY.
 
 #include <span>
 
@@ -39,14 +39,15 @@ class KN_FeatureClipper {
   // Leaves of a feature what a run needs that keeps only the window, and answers false when that is
   // nothing. Huge areas are clipped. Huge lines lose the segments beyond the margin, and fall into
   // parts there. What reaches no further, has point identifiers or is malformed stays whole. A new
-  // shape is valid until the next call. Throws as KN_Shape_Read_Layout does, and KN_STATUS 72 for
-  // curves.
+  // shape is valid until the next call. Throws as KN_Shape_Read_Layout does, and
+  // KN_STATUS_SHAPE_CURVES for curves.
   bool keep_near(KN_Feature& feature, const KN_ClipWindow& window);
 
   // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows
   // are the feature's own, and so is the range of Z, which tells a writer whether the area is flat.
-  // A shape of which nothing is left has no parts. Throws KN_STATUS 366 for point identifiers, 72
-  // for curves, {2, 71} for what is no area, and as KN_Shape_Read_Layout does.
+  // A shape of which nothing is left has no parts. Throws KN_STATUS_CLIP_POINT_IDS for point
+  // identifiers, KN_STATUS_SHAPE_CURVES for curves, KN_STATUS_SHAPE_TYPE for what is no area, and
+  // as KN_Shape_Read_Layout does.
   KN_Feature clip(const KN_Feature& area, const KN_ClipWindow& window);
 
  private:

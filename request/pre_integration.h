@@ -19,7 +19,8 @@ struct KN_PointGroup {
 // each tile works a crossing out by itself. The record stays, with the feature number 0, which runs
 // pass over. The image lies in the context's current channel cache.
 //
-// Throws KN_STATUS 69 the second time on an image, 26 when a record cannot be read, 41 when it
-// cannot be marked, and {3, status} when the processor's reader has no memory.
+// Throws KN_STATUS_PRE_INTEGRATED the second time on an image, KN_STATUS_IMAGE_RECORD when a record
+// cannot be read, KN_STATUS_RESULT_WRITE when it cannot be marked, and {3, status} when the
+// processor's reader has no memory.
 void KN_ClassImage_PreIntegrate_Point_Groups(KN_ClassImage& image,
                                              std::span<const KN_PointGroup> groups);

@@ -3,9 +3,9 @@
 // Reads back, after a run, which source features its output elements come from. An operation loads
 // the references that its result writer reads, once for each run; they then belong to the request.
 //
-// Failures are thrown: KN_STATUS 65 when the request holds references already, 14 to 16 and 32 to
-// 34 when those of polygons, arcs or nodes cannot be opened or read. A channel that the run did not
-// write gives an empty table.
+// Failures are thrown: KN_STATUS_REFS_LOADED when the request holds references already,
+// KN_STATUS_POLYGON_REFS_OPEN, KN_STATUS_POLYGON_REFS_READ and their siblings of arcs and nodes
+// when those cannot be opened or read. A channel that the run did not write gives an empty table.
 
 #include <functional>
 #include <span>
@@ -44,8 +44,8 @@ enum class KN_Refs {
 
 void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t option = 0);
 
-// Arcs of the lines whose classes are split at nodes: of_split_line, with the side. KN_STATUS
-// 42 for a line that the image does not know.
+// Arcs of the lines whose classes are split at nodes: of_split_line, with the side.
+// KN_STATUS_NO_SUCH_FEATURE for a line that the image does not know.
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                         const KN_ClassImage& image);
 
@@ -53,8 +53,8 @@ void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Gra
 
 using KN_CoverageRecord = std::array<int32_t, 3>;
 
-// Polygons of classes of the type KN_CLASS_POLYGONS: of_coverage_polygon. KN_STATUS 42 for an
-// unknown area.
+// Polygons of classes of the type KN_CLASS_POLYGONS: of_coverage_polygon. KN_STATUS_NO_SUCH_FEATURE
+// for an unknown area.
 void KN_Request_Load_Coverage_Polygon_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                            const KN_ClassImage& image,
                                            std::span<const KN_CoverageRecord> records);
@@ -65,8 +65,8 @@ void KN_Request_Load_Coverage_Node_Refs(KN_OverlayRequest& request, int32_t laye
 
 // ---- Output elements with the same sources
 
-// Index the references by output element. KN_STATUS 100, 101 or 170 when that is done already or
-// there are none.
+// Index the references by output element. KN_STATUS_POLYGONS_INDEXED, KN_STATUS_ARCS_INDEXED or
+// KN_STATUS_NODES_INDEXED when that is done already or there are none.
 void KN_Request_Index_Polygon_Refs(KN_OverlayRequest& request);
 void KN_Request_Index_Arc_Refs(KN_OverlayRequest& request);
 void KN_Request_Index_Node_Refs(KN_OverlayRequest& request);
@@ -90,7 +90,8 @@ constexpr int64_t KN_NO_IDENTIFIER = INT64_MIN;
 // Gives each reference its source's identifier, none unless the source is of layer 1, and the one
 // that the output polygon takes: the source's for the first polygon that comes from it alone, else
 // a new one, which stands at the polygon's first reference while the others have none. Throws
-// KN_STATUS 65 without references, 28 for an unknown source, and what the host answers.
+// KN_STATUS_REFS_LOADED without references, KN_STATUS_NO_SOURCE for an unknown source, and what the
+// host answers.
 void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassImage& image,
                                      KN_Class* output);
 
@@ -100,15 +101,16 @@ void KN_Request_Resolve_Arc_Fids(KN_OverlayRequest& request, const KN_ClassImage
 
 // ---- What else a run leaves
 
-// Throws KN_STATUS 40 or 20.
+// Throws KN_STATUS_REPORT_OPEN or KN_STATUS_RESULT_RECORD.
 OvRunCounts KN_Request_Read_Report(const KN_OverlayRequest& request);
 
-// The records of a relate run or of rule checks, in the order of writing. Throws KN_STATUS 31
-// or 20.
+// The records of a relate run or of rule checks, in the order of writing. Throws
+// KN_STATUS_CHANNEL_OPEN or KN_STATUS_RESULT_RECORD.
 void KN_Request_Read_Relations(const KN_OverlayRequest& request,
                                const std::function<void(const OvBinRelRecord&)>& take);
 
-// The areas that a relate run has found around points. Throws KN_STATUS 14 or 32.
+// The areas that a relate run has found around points. Throws KN_STATUS_POLYGON_REFS_OPEN or
+// KN_STATUS_POLYGON_REFS_READ.
 struct KN_PointReference {
   int32_t source;  // the first word of the point's record
   int32_t point;   // counts the points of one source
@@ -129,5 +131,6 @@ struct KN_TileStretch {
   bool operator==(const KN_TileStretch&) const = default;
 };
 
-// For the region merge. Throws KN_STATUS 190 to 192.
+// For the region merge. Throws KN_STATUS_BORDER_OPEN, KN_STATUS_BORDER_READ or
+// KN_STATUS_BORDER_SIDE.
 std::vector<KN_TileStretch> KN_Request_Load_Tile_Boundary_Refs(const KN_OverlayRequest& request);

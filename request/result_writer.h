@@ -131,7 +131,7 @@ void KN_ResultWriter_Poll(KN_ResultWriter& writer);
 void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer);
 
 // ---- Attributes. Each adds rows to the output feature and gives it the second identifier of the
-// last one. Throws KN_STATUS 30 when a record cannot be read.
+// last one. Throws KN_STATUS_ATTRIBUTE_READ when a record cannot be read.
 
 // The channel of a run's regions, lines or points, behind its output root.
 constexpr const char* KN_Result_Suffix(int32_t kind) {

@@ -16,7 +16,7 @@ KN_Status KN_Request_Run_Validate_Step(const KN_OverlayRequest& request, const c
 enum class KN_Pairing { area_area, line_area, point_area, line_line, point_line, point_point };
 
 // Makes the passes that decide the relation (ovproc/base/relation_codes.h); reference_loader.h
-// reads their records. Throws KN_STATUS 13, before anything runs, for a relation that the pairing
-// has no passes for, and whatever is thrown during the run.
+// reads their records. Throws KN_STATUS_RELATION_OPTION, before anything runs, for a relation that
+// the pairing has no passes for, and whatever is thrown during the run.
 KN_Status KN_Request_Run_Relate(const KN_OverlayRequest& request, KN_Pairing pairing,
                                 KN_OPTION relation);

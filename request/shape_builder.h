@@ -12,7 +12,7 @@ constexpr KN_SHAPE_KIND KN_Shape_Kind_Of(int32_t kind) {
 }
 
 // Gives the output feature its shape. Z, M and identifiers that the assembly lacks are written as
-// missing. A point takes the first vertex; KN_STATUS 20 without one.
+// missing. A point takes the first vertex; KN_STATUS_RESULT_RECORD without one.
 void KN_ResultWriter_Make_Shape(KN_ResultWriter& writer, KN_SHAPE_KIND kind, bool has_z, bool has_m,
                                 bool has_ids);
 

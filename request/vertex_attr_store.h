@@ -42,9 +42,9 @@ struct KN_VertexAttrStore {
   int32_t vertices() const { return first_entry.count - 1; }
 };
 
-// Finds the entries of each vertex. Throws KN_STATUS 153 when the first entry opens none, and 158,
-// 159 or 160 (of records with Z, with M, with identifiers alone) when they open more or fewer
-// vertices than there are.
+// Finds the entries of each vertex. Throws KN_STATUS_FIRST_SOURCE when the first entry opens none,
+// and KN_STATUS_VERTEX_Z, KN_STATUS_VERTEX_M or KN_STATUS_VERTEX_IDS (of records with Z, with M,
+// with identifiers alone) when they open more or fewer vertices than there are.
 void KN_VertexAttrStore_Index(KN_VertexAttrStore& store, int32_t vertices, KN_MemoryCache* cache);
 
 // How the values are read. Spread vertices are as many as there are entries.

@@ -16,6 +16,7 @@ void KN_ResultWriter_Fill_Flat_Z(KN_ResultWriter& writer, int32_t vertices,
                                  KN_SourceFeature source);
 
 // The rank of the class that a source belongs to; 1 for what stands outside all features. Throws
-// KN_STATUS 154 and 155 for a layer that the run does not have or of no known type, 329 for a
-// source in no class image, 156 for a rank above 63.
+// KN_STATUS_SOURCE_LAYER and KN_STATUS_SOURCE_LAYER_TYPE for a layer that the run does not have or
+// of no known type, KN_STATUS_UNRANKED_SOURCE for a source in no class image, KN_STATUS_STORED_RANK
+// for a rank above 63.
 int32_t KN_ResultWriter_Get_Source_Rank(const KN_ResultWriter& writer, KN_SourceFeature source);

@@ -78,8 +78,9 @@ int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name);
 // Forgets the records of a channel that is needed no more, and closes its spill file.
 void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel);
 
-// Makes a record current for writing: a new one, or an old one of the same length. Throws KN_STATUS
-// 255 or 254 when a spill file is needed and cannot be made.
+// Makes a record current for writing: a new one, or an old one of the same length. Throws
+// KN_STATUS_NO_TEMPORARY_FOLDER or KN_STATUS_NO_TEMPORARY_NAME when a spill file is needed and
+// cannot be made.
 int32_t KN_Channel_Begin_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
                                 int32_t words);
 int32_t KN_Channel_Write(KN_ChannelCache& cache, int32_t offset, int32_t words, const void* source);

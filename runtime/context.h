@@ -147,8 +147,8 @@ struct KN_Context {
   KN_Context& operator=(const KN_Context&) = delete;
 };
 
-// Appends an empty graph to the context's open graphs, which own it. Throws KN_STATUS 2 or
-// std::bad_alloc.
+// Appends an empty graph to the context's open graphs, which own it. Throws
+// KN_STATUS_BOOKKEEPING_MEMORY or std::bad_alloc.
 KN_Graph* KN_Context_Add_Graph(KN_Context& context);
 
 // Drops the mapping and the settings that the last processor run has left.

@@ -68,7 +68,7 @@ void reset_state(KN_EngineState& state) {
 void require_idle(const KN_Context& context) {
   if (context.busy || context.calls_of_host ||
       std::ranges::any_of(context.channels.slots, std::identity()))
-    throw KN_STATUS_CHANNEL_OPEN;
+    throw KN_STATUS_BUSY;
 }
 
 // Runs the body of an exported function under the engine's lock.

@@ -35,7 +35,7 @@ struct SkipListHandle
 };
 
 // The values of the first record of an id; false when there is none. They must fit in 32 bits, else
-// KN_STATUS 369 is thrown.
+// KN_STATUS_ID_TOO_LARGE is thrown.
 bool SkipList_Find_Id_Pair64(SkipListHandle& table, int32_t id, int64_t& a, int64_t& b,
                              int32_t& word);
 

@@ -6,7 +6,8 @@
 
 #include "runtime/log.h"
 
-// Runs an insertion. When memory is missing, logs the number of the site and throws KN_STATUS 2.
+// Runs an insertion. When memory is missing, logs the number of the site and throws
+// KN_STATUS_BOOKKEEPING_MEMORY.
 template <class Insertion>
 decltype(auto) KN_Insert_At_Site(int32_t site, Insertion&& insertion) {
   try {

@@ -4,8 +4,9 @@
 // longest ago goes to a temporary file, unless the file has it unchanged. A page that cannot be
 // written stays in memory, so nothing is lost by a failure.
 //
-// What brings a page into memory throws: std::bad_alloc; KN_STATUS 254 or 255 when no temporary
-// file can be made; KN_STATUS 275 or 279 when it cannot be written or read.
+// What brings a page into memory throws: std::bad_alloc; KN_STATUS_NO_TEMPORARY_NAME or
+// KN_STATUS_NO_TEMPORARY_FOLDER when no temporary file can be made; KN_STATUS_SPILL_WRITE or
+// KN_STATUS_SPILL_READ when it cannot be written or read.
 
 #include <cstddef>
 #include <memory>

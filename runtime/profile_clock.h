@@ -11,7 +11,8 @@ void KN_ProfileClock_Free_All();
 // Ends a tiled operation while logging is on: stops the engine's clock, reports and frees all.
 void KN_ProfileClock_End_Report();
 
-// Runs a clock for as long as it lives, if logging is on. KN_STATUS 293 when it cannot be started.
+// Runs a clock for as long as it lives, if logging is on. KN_STATUS_PROFILE_CLOCK when it cannot be
+// started.
 class KN_ProfileScope {
  public:
   explicit KN_ProfileScope(const char* name);

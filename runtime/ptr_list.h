@@ -31,7 +31,8 @@ struct KN_PtrList {
   bool contains(const Item* item) const { return std::find(begin(), end(), item) != end(); }
 };
 
-// Appends an item; the list owns it once the call returns. Throws KN_STATUS 2 when it cannot grow.
+// Appends an item; the list owns it once the call returns. Throws KN_STATUS_BOOKKEEPING_MEMORY when
+// it cannot grow.
 template <class Item>
 Item* KN_PtrList_Append(KN_PtrList<Item>& list, Item* item) {
   if (list.count > list.capacity) {
@@ -46,8 +47,9 @@ Item* KN_PtrList_Append(KN_PtrList<Item>& list, Item* item) {
   return item;
 }
 
-// Takes an item out without freeing it; the last item moves into the hole. Throws KN_STATUS 3 for a
-// null item and 4 for one that the list does not hold.
+// Takes an item out without freeing it; the last item moves into the hole. Throws
+// KN_STATUS_NULL_ITEM for a null item and KN_STATUS_NOT_IN_LIST for one that the list does not
+// hold.
 template <class Item>
 void KN_PtrList_Detach(KN_PtrList<Item>& list, Item* item) {
   if (!item) throw KN_STATUS_NULL_ITEM;

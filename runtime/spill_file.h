@@ -12,8 +12,8 @@
 
 class KN_SpillFile {
  public:
-  // A new one in the temporary folder. Throws KN_STATUS 254 or 255 when there can be none, and
-  // std::bad_alloc.
+  // A new one in the temporary folder. Throws KN_STATUS_NO_TEMPORARY_NAME or
+  // KN_STATUS_NO_TEMPORARY_FOLDER when there can be none, and std::bad_alloc.
   static std::unique_ptr<KN_SpillFile> create();
 
   // False when the file cannot be written or read; either may fail for words that an earlier write

@@ -16,7 +16,7 @@ struct KN_RunEnd {
 };
 
 // The status of the exception being handled; call it only inside a catch clause. An allocation
-// failure becomes {2, allocation_code}, anything unknown {2, 292}.
+// failure becomes {2, allocation_code}, anything unknown KN_STATUS_OUT_OF_MEMORY.
 KN_Status KN_Exception_Status(int32_t allocation_code = KN_STATUS_OUT_OF_MEMORY) noexcept;
 
 // Runs the body of an exported function: its status, or that of whatever it throws.

@@ -11,13 +11,15 @@
 // the host at once instead, under the context's running number.
 //
 // The channel caches of slots 1 to 4 must be free, and are so afterwards. No class is closed, and
-// the context's runs report no steps from then on. Failures, all of kind 2:
-//   46, 61, 59      a class of the wrong kind
-//   99, 336         parts other than 15, 44 and 45; a type other than clip and intersection
-//   306, 296        no areas, for an input of areas and for any other
-//   307, 127, 342   no areas, lines or points as input
-//   303             the areas have more segments than the form takes
-//   305, 297, 302, 335, 341   in the order of the functions: the host refused a staged result
+// the context's runs report no steps from then on. Failures:
+//
+//   KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES, KN_STATUS_NOT_POINTS: a class of the wrong kind
+//   KN_STATUS_PARTS, KN_STATUS_BATCH_OVERLAY_TYPE: another option
+//   KN_STATUS_NO_CLIP_AREAS, KN_STATUS_NO_BATCH_AREAS: no areas, for an input of areas and another
+//   KN_STATUS_NO_AREAS_TO_CLIP, KN_STATUS_NO_SPLITTING_LINES, KN_STATUS_NO_BATCH_POINTS: no input
+//   KN_STATUS_TOO_MANY_BATCH_AREAS: the areas have more segments than the form takes
+//   KN_STATUS_..._DRAIN: the host refused a staged result
+//
 // A run that fails passes its own status on, and so does the host elsewhere.
 
 #include "glenvor/records.h"

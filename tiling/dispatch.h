@@ -22,7 +22,7 @@ struct KN_TiledCall {
   KN_ClosedClasses closed_on_failure() const { return {input, overlay, tile_class}; }
 };
 
-// Throws KN_STATUS 264 for none.
+// Throws KN_STATUS_NO_EXTENT for none.
 const KN_Mbr& KN_Required_Extent(const KN_Mbr* extent);
 
 // ---- The dispatcher
@@ -48,7 +48,7 @@ bool KN_Registry_Get_Parallel();
 
 // Runs the parallel driver when that setting says so or the context's factor is 100, with the track
 // logs open, and reports the profile clocks. Answers the driver's status. A failure of its own,
-// such as {2, 58} for no input, overlay or output class, closes nothing.
+// such as KN_STATUS_NULL_CLASS for no input, overlay or output class, closes nothing.
 KN_Status KN_Tiled_Dispatch(const KN_Dispatch& dispatch, const KN_TiledCall& call) noexcept;
 
 // ---- The drain

@@ -4,10 +4,10 @@
 // a cache that was filled before the first tile.
 //
 // The loaders add the segments of what they take to the count of the images' context, and stop
-// before the run would outgrow its memory: they throw {2, 287}, or {2, 166} when they find that the
-// split which made the tile was in vain. A locked tile takes all there is. Failures of the host and
-// of the images are thrown too. In every case the host has its feature and iterator back, and what
-// was loaded stays in the images.
+// before the run would outgrow its memory: they throw KN_STATUS_MEMORY_ESTIMATE, or
+// KN_STATUS_SPLIT_IN_VAIN when they find that the split which made the tile was in vain. A locked
+// tile takes all there is. Failures of the host and of the images are thrown too. In every case the
+// host has its feature and iterator back, and what was loaded stays in the images.
 //
 // The images' tables are open, unless it is said otherwise, and the input image, or the only one,
 // points to the tile's status.
@@ -23,9 +23,9 @@
 // Adds to the context's count of loaded segments, which stops at the largest integer.
 void KN_Tile_Count_Segments(KN_Context& context, int64_t segments);
 
-// {2, 287} when the segments counted do not fit in memory and the image's tile is not locked.
-// Throws KN_STATUS 164 for an image without a tile. On a track, which is one from 1 to 10, the
-// limit is that of parallel tiles and the log the track's.
+// KN_STATUS_MEMORY_ESTIMATE when the segments counted do not fit in memory and the image's tile is
+// not locked. Throws KN_STATUS_NO_CURRENT_TILE for an image without a tile. On a track, which is
+// one from 1 to 10, the limit is that of parallel tiles and the log the track's.
 KN_Status KN_Tile_Memory_Guard(const KN_ClassImage& image, int32_t track = 0);
 
 // Whether the split that made a chunk was in vain, since what its first child has loaded covers
@@ -70,15 +70,17 @@ void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, int
 
 // Loads areas, if they are given, lines and labels into one image, and opens and finishes its
 // tables. Areas and labels that miss the tile are left out, whatever the host hands out, and what
-// leaves its inner box gets the crossing mark. KN_STATUS 42 for a label that is not one point.
+// leaves its inner box gets the crossing mark. KN_STATUS_NO_SUCH_FEATURE for a label that is not
+// one point.
 void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class* areas, KN_Class& lines, KN_Class& labels,
                                        const KN_SearchArea& area, KN_ClassImage& image);
 
 // ---- Through a cache
 
 // Loads the geometry of the areas that the index lists for the image's tile. Below level 1 they are
-// clipped to its outer box, unless any has point identifiers. Throws KN_STATUS 232 when nothing
-// came, and 239 for more segments than the limit, which is none when negative or the tile locked.
+// clipped to its outer box, unless any has point identifiers. Throws KN_STATUS_TILE_EMPTY when
+// nothing came, and KN_STATUS_TILE_SEGMENT_LIMIT for more segments than the limit, which is none
+// when negative or the tile locked.
 void KN_Tile_Fetch_Dissolve_Input(knfeaturecache& areas, const KN_FeatureBoxIndex& index,
                                   const KN_FeatureClass& cls, KN_ClassImage& image,
                                   int32_t most_segments);
@@ -97,7 +99,7 @@ void KN_Tiling_Fetch_Upfront_Input(KN_CachedInput& cached, KN_Class& input, KN_C
                                    const KN_Mbr& extent);
 
 // Fills it with the areas and lines that the host has in the extent, of all classes of the cache's
-// graph but one, which may be null. KN_STATUS 74 for a graph without classes.
+// graph but one, which may be null. KN_STATUS_NO_CLASSES for a graph without classes.
 void KN_Tiling_Fetch_Graph_Features(KN_CachedInput& cached, const KN_Mbr& extent,
                                     const KN_Class* left_out);
 

@@ -42,7 +42,7 @@ void KN_Tracks_Run(int32_t count, KN_TrackReport report,
 // A private context with the channel cache of slot 1, which is current. It has the settings, the
 // limits, the mapping to the grid and the feature counts of the operation's, and those callbacks
 // that a track may make: Fid_Get_New, Class_Add_Feature, Class_HasZM, Interrupt_Call and
-// Progress_Call. Throws KN_STATUS 321 and 31.
+// Progress_Call. Throws KN_STATUS_NO_TRACK_MEMORY and KN_STATUS_CHANNEL_OPEN.
 class KN_TrackContext {
  public:
   explicit KN_TrackContext(const KN_Context& operation);

@@ -9,11 +9,12 @@
 // The numbers of the classes of area, line and point errors; 0 where the graph has none.
 using KN_ErrorClasses = std::array<int32_t, 3>;
 
-// Of each kind the last. Throws KN_STATUS 103, 113 or 114 when the rules need one that is missing.
+// Of each kind the last. Throws KN_STATUS_NO_AREA_ERRORS, KN_STATUS_NO_LINE_ERRORS or
+// KN_STATUS_NO_POINT_ERRORS when the rules need one that is missing.
 KN_ErrorClasses KN_Validate_Find_Error_Classes(const KN_Validation& validation);
 
 // Makes the images and fills those of the known errors with what the area of interest selects. The
-// classes are closed again. Throws KN_STATUS 74 for a graph without any.
+// classes are closed again. Throws KN_STATUS_NO_CLASSES for a graph without any.
 void KN_Validate_Load(KN_Validation& validation, const int32_t* area,
                       const KN_ErrorClasses& error_classes);
 

@@ -31,8 +31,8 @@ struct KN_RuleChecks {
 };
 
 // Checks the rules of the request's `rule`-th type at one element; an absent list is an empty one.
-// Enters what it finds in the image and gives the errors' numbers as keys, or counts pairs. 0, 220
-// at the error limit, 201 for no type of the host, 57 and 179 for a key that is no feature. Throws
-// what the image throws.
+// Enters what it finds in the image and gives the errors' numbers as keys, or counts pairs. 0,
+// OV_ERROR_LIMIT at the error limit, OV_NO_SUCH_RULE for no type of the host, OV_NO_SUCH_LAYER and
+// OV_NO_SUCH_FEATURE for a key that is no feature. Throws what the image throws.
 int32_t KN_Rule_Check_Dispatch(OvWorkArea* work, int32_t rule, int32_t element, OvClassList* a,
                                OvClassList* out, OvClassList* b, OvTripleSet* pairs);

@@ -30,7 +30,7 @@ enum KN_RuleNeed : uint32_t {
   KN_NEEDS_STEP_1_POINTS = 128,
 };
 
-// Of one type. Throws KN_STATUS 110 for a number that is none.
+// Of one type. Throws KN_STATUS_RULE_TYPE for a number that is none.
 uint32_t KN_Rule_Needs(int32_t type);
 
 struct KN_RuleRecord : KN_RuleInstance {
@@ -70,7 +70,8 @@ struct KN_RuleSet {
 };
 
 // Fills an empty set with the host's rules and those that they imply, for a graph of so many
-// classes. Throws KN_STATUS 104, 110, 112, 118 and 122.
+// classes. Throws KN_STATUS_RULE_CLASS, KN_STATUS_RULE_TYPE, KN_STATUS_RULE_TWO_CLASSES,
+// KN_STATUS_RULE_ID and KN_STATUS_RULE_TWO_SUBTYPES.
 void KN_Validate_Register_Rules(KN_RuleSet& set, KN_RuleInstance* const* rules, int32_t classes);
 
 // A rule about whole areas has to see all of them, and the points in them, also beyond the area of

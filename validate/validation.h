@@ -43,7 +43,7 @@ inline KN_ErrorKind& KN_Errors_Of(const KN_ClassImage& image, int32_t kind) {
 KN_Tuple KN_Validate_Error(int32_t rule, const KN_IdEntry* a, const KN_IdEntry* b = nullptr);
 
 // The number of an error of a kind (10 to 12), which is entered in the image if it is new. Throws
-// KN_STATUS 149 for an area or line error beyond the context's limit, and what
+// KN_STATUS_ERROR_LIMIT for an area or line error beyond the context's limit, and what
 // KN_ClassImage_Check_Rule_Classes throws.
 int32_t KN_Validate_Add_Error(KN_ClassImage& known, int32_t kind, const KN_Tuple& error);
 

@@ -25,8 +25,8 @@ void KN_Write_Arcs_With_LeftRights(KN_ResultWriter& writer, KN_Class& output,
 // one for each row. It may change the feature's identifiers.
 using KN_ArcVerdict = std::function<bool(KN_Feature& arc, const KN_SourceGroup& sources)>;
 
-// KN_Write_Arcs and KN_Write_Arcs_With_LeftRights for the arcs that pass. KN_STATUS 42 for a source
-// that the image does not know.
+// KN_Write_Arcs and KN_Write_Arcs_With_LeftRights for the arcs that pass. KN_STATUS_NO_SUCH_FEATURE
+// for a source that the image does not know.
 void KN_Write_Arcs_Chunked(KN_ResultWriter& writer, KN_Class& output, const KN_ArcVerdict& passes);
 void KN_Write_Arcs_With_LeftRights_Chunked(KN_ResultWriter& writer, KN_Class& output,
                                            const KN_ArcVerdict& passes);

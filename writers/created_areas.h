@@ -12,7 +12,8 @@ void KN_Write_Areas_Create_From_Lines(KN_ResultWriter& writer, KN_Class& areas,
                                       const KN_FeatureSink& sink);
 
 // The same with the rows of the labels in each polygon (KN_Refs::Labeled), and under the identifier
-// that its first reference has been given. KN_STATUS 62 for a polygon without references.
+// that its first reference has been given. KN_STATUS_LABEL_POLYGON for a polygon without
+// references.
 void KN_Write_Labeled_Areas_Polygons(KN_ResultWriter& writer, KN_Class& areas,
                                      const KN_FeatureSink& sink);
 

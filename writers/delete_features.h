@@ -29,7 +29,7 @@ void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,
 void KN_Write_Delete_Unwritten_Features(KN_Class& cls, KN_IdMap& map);
 
 // Deletes every feature of a class number that the writer's first image holds; its maps stay as
-// they are. KN_STATUS 75 for a class of errors.
+// they are. KN_STATUS_NO_FEATURE_KIND for a class of errors.
 void KN_Write_Delete_Class_Features(const KN_ResultWriter& writer, KN_Class& cls,
                                     int32_t class_number);
 

@@ -4,7 +4,8 @@
 // choice of what makes one feature and of where it goes. The caller has started the writer
 // (KN_Write_Start), or its sink does what that does.
 //
-// Failures are those of the join, 15 and 33 for the references of lines, and what the sink throws.
+// Failures are those of the join, KN_STATUS_ARC_REFS_OPEN and KN_STATUS_ARC_REFS_READ for the
+// references of lines, and what the sink throws.
 
 #include <optional>
 

@@ -14,7 +14,8 @@ class KN_GraphClass {
   KN_GraphClass& operator=(const KN_GraphClass&) = delete;
 
   // Makes the class of that number in the graph's list the open one, and answers whether it was
-  // not. Throws KN_STATUS 52 for a number beyond the list, and what the host answers.
+  // not. Throws KN_STATUS_CLASS_NOT_IN_GRAPH for a number beyond the list, and what the host
+  // answers.
   bool open(int32_t number);
 
   // The same for a writer: the context learns whether the class's features have Z and M.

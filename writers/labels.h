@@ -7,7 +7,7 @@
 
 #include "writers/write_back.h"
 
-// The first reference of a polygon. KN_STATUS 62 when it has none.
+// The first reference of a polygon. KN_STATUS_LABEL_POLYGON when it has none.
 const KN_RefRecord& KN_Write_Find_Labeled_Polygon(const KN_ResultWriter& writer, int32_t polygon);
 
 // Adds the rows of the labels in a polygon to the output feature, whose second identifier becomes
@@ -42,7 +42,7 @@ void KN_Write_Update_Label(KN_ResultWriter& writer, KN_Class& labels);
 
 // Update the labels whose polygon has a new identifier, or stage them to be updated; in a split,
 // those in the first piece of a polygon stay as they are. Labels in no polygon are deleted from the
-// host. KN_STATUS 42 for a label that lies in two.
+// host. KN_STATUS_NO_SUCH_FEATURE for a label that lies in two.
 void KN_Write_Labels_Replace(KN_ResultWriter& writer, KN_Class& labels);
 void KN_Write_Labels_Stage(KN_ResultWriter& writer, KN_Class& labels, const KN_Staging& staging);
 

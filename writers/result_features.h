@@ -13,9 +13,10 @@
 // sought again.
 //
 // Features that were handed over stay with the host when a writer fails later. Failures are thrown:
-// KN_STATUS 31 and 20 when a result channel cannot be opened or read, 42 and 126 for a source that
-// is not in the class image, 245 when geometry cannot be given back to a memory cache, and whatever
-// the host answers.
+// KN_STATUS_CHANNEL_OPEN and KN_STATUS_RESULT_RECORD when a result channel cannot be opened or
+// read, KN_STATUS_NO_SUCH_FEATURE and KN_STATUS_NOT_IN_MAP for a source that is not in the class
+// image, KN_STATUS_POOL_FREE when geometry cannot be given back to a memory cache, and whatever the
+// host answers.
 
 #include <vector>
 
@@ -28,7 +29,8 @@
 // writer that changes between classes starts anew for each.
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output);
 
-// Reads the header of a record that a reference names. Throws KN_STATUS 20 when there is none.
+// Reads the header of a record that a reference names. Throws KN_STATUS_RESULT_RECORD when there is
+// none.
 KN_ResultHeader KN_Write_Read_Record(const KN_ResultWriter& writer, int32_t channel,
                                      int32_t record);
 
@@ -42,10 +44,10 @@ void KN_Write_Add_Feature(KN_ResultWriter& writer, KN_Class& output);
 // differs. Removes the source from the identifier map, and releases the feature.
 void KN_Write_Update_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind, int32_t source);
 
-// The entry of a feature of the first image. Throws KN_STATUS 42 when there is none.
+// The entry of a feature of the first image. Throws KN_STATUS_NO_SUCH_FEATURE when there is none.
 const KN_IdEntry& KN_Write_Find_Source(const KN_ResultWriter& writer, int32_t kind, int32_t source);
 
-// Writes a number over the label of the current record. Throws KN_STATUS 41.
+// Writes a number over the label of the current record. Throws KN_STATUS_RESULT_WRITE.
 void KN_Write_Mark_Record(const KN_ResultWriter& writer, int32_t number);
 
 // ---- Going through a result
@@ -72,10 +74,10 @@ void KN_Write_Each_Reference(const KN_RefTable& refs, Visit&& visit) {
 }
 
 // The sources of a result that is not planar. Region n comes from the n-th source; its records
-// carry n as label. Throws KN_STATUS 14 and 32.
+// carry n as label. Throws KN_STATUS_POLYGON_REFS_OPEN and KN_STATUS_POLYGON_REFS_READ.
 std::vector<KN_SourceFeature> KN_Write_Load_Region_Sources(const KN_ResultWriter& writer);
 
-// The same for one region; KN_STATUS 32 when there is none.
+// The same for one region; KN_STATUS_POLYGON_REFS_READ when there is none.
 KN_SourceFeature KN_Write_Region_Source(const std::vector<KN_SourceFeature>& sources,
                                         int32_t region);
 

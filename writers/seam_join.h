@@ -4,7 +4,8 @@
 // group as label; the loop finds the group, has the records assembled and the feature written, and
 // reports its progress as step 2 of 2.
 //
-// Throws KN_STATUS 31 and 20 for the result channel, 14 and 32 for the seam file.
+// Throws KN_STATUS_CHANNEL_OPEN and KN_STATUS_RESULT_RECORD for the result channel,
+// KN_STATUS_POLYGON_REFS_OPEN and KN_STATUS_POLYGON_REFS_READ for the seam file.
 
 #include <functional>
 #include <span>
@@ -19,7 +20,7 @@ struct KN_SeamJoin {
   KN_FTYPE kind;
   bool by_label;  // the records of one label make one feature; else each record makes one
 
-  // A record whose label is no key is passed over; else it is KN_STATUS 181.
+  // A record whose label is no key is passed over; else it is KN_STATUS_NO_SEAM_GROUP.
   bool drops_strays = false;
 
   // The progress counts the labels met, or all groups of the file up to that of the label.

@@ -70,7 +70,8 @@ KN_CoverageChange& KN_Coverage_Written(const OvWorkArea& work);
 // Makes all changes of the run last.
 void KN_Coverage_Commit(OvWorkArea& work);
 
-// Opens or creates an attribute table; 22 when it lacks a standard item, else `failure`.
+// Opens or creates an attribute table; OV_COVERAGE_ITEM when it lacks a standard item, else
+// `failure`.
 void KN_Coverage_Open_Table(CoverageTable& table, Coverage& coverage, CoverageTableKind kind,
                             OvprocStatEnum failure, const std::string& subclass = {});
 

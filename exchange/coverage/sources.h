@@ -2,7 +2,7 @@
 
 // Coverages as the layers of a run, which are given by their index. Features are numbered as the
 // coverage numbers its polygons, regions, arcs and labels. Failures are thrown (failure.h); a
-// number above 67,108,863 ends the run with 151.
+// number above 67,108,863 ends the run with OV_TOO_MANY_SEGMENTS.
 
 #include "ovproc/base/work_area.h"
 #include "platform/coverage_library.h"

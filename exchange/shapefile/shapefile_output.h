@@ -4,9 +4,10 @@
 // gather in a working shape until it is written, as the record with the next "ID", from 1.
 //
 // The files belong to the run. Until they are closed, a file that they replace stays, also where it
-// is a source; a run that ends before that leaves none. Names are without ".shp".
-// Answers are 0 or a status: 7 or 28 for a file that cannot be made, 30 for a value that does not
-// fit its column, 31 for a write that fails.
+// is a source; a run that ends before that leaves none. Names are without ".shp". Answers are 0 or
+// a status: OV_SHAPEFILE_OPEN or OV_SHAPEFILE_COLUMNS for a file that cannot be made,
+// OV_SHAPEFILE_VALUE for a value that does not fit its column, OV_SHAPEFILE_WRITE for a write that
+// fails.
 
 #include "ovproc/base/work_area.h"
 

@@ -3,8 +3,9 @@
 // Layers from shapefiles. A feature's number is that of its record, from 1; Z, M and the attribute
 // table are not read. Each call opens the file and closes it again.
 //
-// All answer 0 or a status: 7 for a file that cannot be opened, 32 for a record that cannot be
-// read or a polygon that is not closed, 8 and 13 for too many records or parts, 243 or 244.
+// All answer 0 or a status: OV_SHAPEFILE_OPEN for a file that cannot be opened, OV_SHAPEFILE_READ
+// for a record that cannot be read or a polygon that is not closed, OV_SHAPEFILE_RECORDS and
+// OV_SHAPEFILE_PARTS for too many records or parts, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
 
 #include "ovproc/base/work_area.h"
 
@@ -12,8 +13,8 @@
 // ".shp".
 int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent);
 
-// These take a layer's index. Areas come from files of polygons, else 10; where polygons are built
-// from lines also from files of lines, else 110.
+// These take a layer's index. Areas come from files of polygons, else OV_SHAPEFILE_TYPE; where
+// polygons are built from lines also from files of lines, else OV_SOURCE_TEXT.
 int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer);
 int32_t KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer);
 

@@ -28,11 +28,12 @@ struct KN_SpatialDbState {
 
 using KN_SpatialDbConnection = DatabaseLogin;
 
-// 0, 105 for a file that cannot be read, or 106 for a line that is not a keyword and its value.
+// 0, OV_CONNECTION_FILE for a file that cannot be read, or OV_CONNECTION_KEYWORD for a line that is
+// not a keyword and its value.
 int32_t KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection);
 
 // Does nothing unless the run writes to a database. Creates the two graph tables where they are
-// missing. 0, 92, 98, 105 or 106.
+// missing. 0, OV_DATABASE_TABLES, OV_DATABASE, OV_CONNECTION_FILE or OV_CONNECTION_KEYWORD.
 int32_t KN_SpatialDb_Connect(OvWorkArea& work);
 void KN_SpatialDb_Disconnect(OvWorkArea& work);
 

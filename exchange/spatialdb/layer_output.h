@@ -3,18 +3,18 @@
 // Results into the layers of the run's spatial database. An output opens a layer for each of the
 // request's feature types, and replaces one of that name; it then takes rows until it is closed.
 //
-// All answer 0 or a status. After any status but 50, 88, 89 and 104 the database has been given up,
-// and the run must end without another call.
+// All answer 0 or a status. Opening answers OV_OUTPUT_TYPE for a feature type that the result does
+// not have, and, unless of points, OV_EXTENT_X_EMPTY, OV_EXTENT_Y_EMPTY or OV_DATABASE_UNITS for an
+// extent that gives no units. After any other status the database has been given up, and the run
+// must end without another call.
 
 #include "ovproc/base/work_area.h"
 
-// 50 for a feature type that the result does not have; 88, 89 or 104 for an extent that gives no
-// units, unless of points; 94, 96, 101, 111 or 133.
 int32_t KN_SpatialDb_Open_Area_Output(OvWorkArea& work);
 int32_t KN_SpatialDb_Open_Line_Output(OvWorkArea& work);
 int32_t KN_SpatialDb_Open_Point_Output(OvWorkArea& work);
 
-// Writes the graph's row back and commits; 95, 97, 112, 129 or 134.
+// Writes the graph's row back and commits.
 int32_t KN_SpatialDb_Close_Output(OvWorkArea& work);
 
 // A line gets the number of the last chain that was begun in it. Adding answers whether the chain
@@ -23,10 +23,10 @@ void KN_SpatialDb_Start_Line(OvWorkArea& work, const OvArc& chain);
 bool KN_SpatialDb_Add_Vertex(OvWorkArea& work, const OvPoint& at);
 
 // Where it may, drops a line that has one polygon on both sides and is no longer than the request's
-// dangle distance. 102.
+// dangle distance.
 int32_t KN_SpatialDb_Write_Line(OvWorkArea& work, int32_t end_node, bool may_drop, bool& dropped);
 
 void KN_SpatialDb_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at);
-int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon);  // 99
+int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon);
 
-int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at);  // 137
+int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at);

@@ -9,25 +9,31 @@
 // A distance that is long against the input's segments is covered in several zones, each of which
 // may add that much.
 //
-// `area` says where input is looked for, and may be null for the graph's extent. Options stand
-// with their default first, which KN_OPTION_DEFAULT chooses. No call closes a class, whatever
-// fails.
+// `area` says where input is looked for, and may be null for the graph's extent. Options are named
+// without their KN_OPTION_ and with their default first, which DEFAULT chooses. No call closes a
+// class, whatever fails.
 //
 // ---- What the buffers of points, lines and areas have in common
 //
 // Own values. In a feature's first row the attributes "bufferdistance" and "chordheight" (also in
 // capitals, or as "BufferDistance" and "ChordHeight") take the place of the arguments, if they are
-// not 0 and are of type 2, 3, 4 or 11. An argument that no feature needs may be NaN. {2, 218} for a
-// distance in use that is not finite, {2, 219} for a chord height that is NaN, {2, 212} for a
-// distance of 0.
+// not 0 and are numbers of at least 32 bits. An argument that no feature needs may be NaN.
+// KN_STATUS_DISTANCE for a distance in use that is not finite, KN_STATUS_CHORD_HEIGHT for a chord
+// height that is NaN, KN_STATUS_RADIUS for a distance of 0.
 //
-// Planarity (34, 46). Planar buffers are dissolved into each other and have no attributes. The
-// others may overlap, and each has the first row of its input.
+// Planarity (PLANAR, NON_PLANAR). Planar buffers are dissolved into each other and have no
+// attributes. The others may overlap, and each has the first row of its input.
 //
-// Parts (45, 44). One feature for all that belongs together, or one for each polygon.
+// Parts (PARTS_MULTI, PARTS_SINGLE). One feature for all that belongs together, or one for each
+// polygon.
 //
-// Integration (70, 69). With 69 the output class of buffers that are not planar is integrated
-// afterwards, in the area grown by the largest distance.
+// Integration (DO_NOT_INTEGRATE, INTEGRATE). With INTEGRATE the output class of buffers that are
+// not planar is integrated afterwards, in the area grown by the largest distance.
+//
+// Refusals, in this order: KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES or KN_STATUS_NOT_POINTS for an
+// input of another kind, KN_STATUS_BUFFER_OUTPUT for an output of neither areas nor lines, and for
+// other options KN_STATUS_SIDE, KN_STATUS_END, KN_STATUS_PLANARITY, KN_STATUS_PARTS,
+// KN_STATUS_INTEGRATE and KN_STATUS_OVERLAY_TYPE.
 //
 // The graph. Buffers reach beyond their input, so the extent in the input's graph record grows to
 // hold them, and its origin moves below them if need be. Both stay so after the call. Without input
@@ -42,36 +48,34 @@
 #include "glenvor/records.h"
 
 // Grows areas, or shrinks them by a distance below 0; each shrinks by itself, so gaps open between
-// neighbours. Overlay (4, 49): 49 gives only the band between the old boundary and the new. A class
-// of lines gets each buffer as a line, with a part for each ring. With the parallel factor 100 long
-// boundaries are drawn on four threads.
+// neighbours. Overlay (UNION, ERASE): ERASE gives only the band between the old boundary and the
+// new. A class of lines gets each buffer as a line, with a part for each ring. With the parallel
+// factor KN_ALL_PROCESSORS long boundaries are drawn on four threads.
 //
-// Refuses, in this order, with {2, 46} an input that is not of areas, with 209 an output of neither
-// areas nor lines, and with 97, 99, 211 and 96 the options. {2, 220} when nothing is left of a
-// planar band in one feature, {2, 309} when an area cannot be buffered, {2, 370} for one that
-// starts with a hole, {3, 263} for one with Z that repeats a vertex.
+// KN_STATUS_EMPTY_BUFFER when nothing is left of a planar band in one feature,
+// KN_STATUS_BUFFER_FAILED when an area cannot be buffered, KN_STATUS_FIRST_RING for one that starts
+// with a hole, OV_BUFFER_HEIGHTS for one with Z that repeats a vertex.
 KN_API KN_Status KN_Buffer_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                  double distance, double chord_height, KN_OPTION planarity,
                                  KN_OPTION parts, KN_OPTION integrate, KN_OPTION overlay);
 
-// Buffers lines; a distance counts without its sign. Side (66, 11, 12): both, the left or the
-// right. End (68, 67): round or flat; a closed line always has round ones. A line that crosses or
+// Buffers lines; a distance counts without its sign. Side (SIDE_FULL, SIDE_LEFT, SIDE_RIGHT): both,
+// or one. End (END_ROUND, END_FLAT); a closed line always has round ones. A line that crosses or
 // touches itself, or winds closely around one of its ends, may have some of its one-sided buffer on
 // its other side. A class of lines gets the raw outlines (see KN_Raw_Buffer), those of a full,
 // round buffer in stretches of about 400 vertices.
 //
 // For planar output, lines without Z are first joined where their ends meet. A full buffer is round
-// there, and Transform_Feature sees the joined lines. With the parallel factor 100 the work is
-// shared among up to ten threads.
+// there, and Transform_Feature sees the joined lines. With the parallel factor KN_ALL_PROCESSORS
+// the work is shared among up to ten threads.
 //
 // A line that cannot be buffered may be left out without a failure; the buffer log then names it.
 // Outlines, and buffers that threads have made line by line, are numbered by the context's running
 // counter and not by Fid_Get_New.
 //
-// Refuses, in this order, with {2, 61} an input that is not of lines, with 209 an output of neither
-// areas nor lines, with 215, 216, 97, 99 and 211 the options, and with 217 an input without
-// segments, an empty one too. {2, 227} when the distance would have to be covered in more zones,
-// which one side, flat ends, a class of lines and unequal distances of planar buffers do not allow.
+// KN_STATUS_NO_LINE_SEGMENTS, after the common refusals, for an input without segments, an empty
+// one too. KN_STATUS_ZONE_UNDIVIDED when the distance would have to be covered in more zones, which
+// one side, flat ends, a class of lines and unequal distances of planar buffers do not allow.
 KN_API KN_Status KN_Buffer_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                  double distance, double chord_height, KN_OPTION side,
                                  KN_OPTION end, KN_OPTION planarity, KN_OPTION parts,
@@ -81,8 +85,8 @@ KN_API KN_Status KN_Buffer_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* 
 // with its row, whatever the planarity. The segments of a feature's first circle have the parentage
 // -100, those of the next -101.
 //
-// Refuses with {2, 59}, 209, 97, 99 and 211. A distance below 0 gives no circle, and {2, 221} where
-// that would be a feature of all parts.
+// A distance below 0 gives no circle, and KN_STATUS_EMPTY_CIRCLE where that would be a feature of
+// all parts.
 KN_API KN_Status KN_Buffer_Points(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                   double distance, double chord_height, KN_OPTION planarity,
                                   KN_OPTION parts, KN_OPTION integrate);
@@ -90,21 +94,23 @@ KN_API KN_Status KN_Buffer_Points(const KN_Mbr* area, KN_Class* input, KN_Class*
 // ---- Single steps, for a host to put together. The graph's grid must have room for the results.
 
 // Adds a closed, clockwise line without attributes around each part of every line. Where the line
-// bends sharply this outline crosses itself. Side (66, 11, 12): both, the left or the right. End
-// (68, 67): round or flat; a closed line always has round ones.
+// bends sharply this outline crosses itself. Side (SIDE_FULL, SIDE_LEFT, SIDE_RIGHT): both, or one.
+// End (END_ROUND, END_FLAT); a closed line always has round ones.
 //
-// Refuses with {2, 61} classes that are not of lines, with 215 and 216 the options. {3, 261} for a
-// distance that is not above 0, {3, 269} for a line that repeats a vertex.
+// KN_STATUS_NOT_LINES for classes that are not of lines, KN_STATUS_SIDE and KN_STATUS_END for other
+// options. OV_BUFFER_DISTANCE for a distance that is not above 0, OV_BUFFER_SEGMENT for a line that
+// repeats a vertex.
 KN_API KN_Status KN_Raw_Buffer(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                double distance, KN_OPTION side, KN_OPTION end, double chord_height);
 
 // Adds one area: all that closed lines run around clockwise, as outlines do. It has their rows, but
-// an outline that lies wholly inside others may give none. Refuses with {2, 61} an input that is
-// not of lines and with 46 an output that is not of areas. {2, 2} for a line that is not closed.
+// an outline that lies wholly inside others may give none. KN_STATUS_NOT_LINES for an input that is
+// not of lines, KN_STATUS_NOT_AREAS for an output that is not of areas, KN_STATUS_MALFORMED_INPUT
+// for a line that is not closed.
 KN_API KN_Status KN_Buffer_Dissolve(const KN_Mbr* area, KN_Class* input, KN_Class* output);
 
 // Adds each part of every line as a line on the graph's grid, with its feature's row and without Z
-// and M. Refuses with {2, 61}.
+// and M. KN_STATUS_NOT_LINES for classes of another kind.
 KN_API KN_Status KN_Copy_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* output);
 
 // ---- On an ellipsoid
@@ -128,13 +134,15 @@ KN_API KN_Status KN_Copy_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* ou
 // the distance, and at least 0.01, whatever was asked; only the raw buffer takes it as given.
 // Results are dissolved with about that tolerance, near the poles with up to ten times as much.
 // Lines of more than 500 segments on average are first thinned within it, unless they have Z, M,
-// identifiers or parentage. A distance of 0 is not refused, but gives {2, 20} for lines and areas.
+// identifiers or parentage. A distance of 0 is not refused, but gives KN_STATUS_RESULT_RECORD for
+// lines and areas.
 //
-// Before all other refusals: {2, 258} without an area of interest or for one outside the span,
-// {3, 280} for a flattening that is not from 0 to below 1, {3, 281} for an axis that is below 0 or
-// not finite. Later {3, 279} for coordinates outside the span, {3, 277} for a buffer over both
-// poles, {3, 282} for a chord height that is not above 0, and {3, 283} for one below about a
-// billionth of the axis, 7 mm on the earth.
+// Before all other refusals: KN_STATUS_OUTSIDE_SPAN without an area of interest or for one outside
+// the span, OV_GEODESIC_FLATTENING for a flattening that is not from 0 to below 1, OV_GEODESIC_AXIS
+// for an axis that is below 0 or not finite. Later OV_GEODESIC_OUTSIDE for coordinates outside the
+// span, OV_GEODESIC_POLES for a buffer over both poles, OV_GEODESIC_CHORD for a chord height that
+// is not above 0, and OV_GEODESIC_TOO_FINE for one below about a billionth of the axis, 7 mm on the
+// earth.
 
 KN_API KN_Status KN_Buffer_Areas_Geodesic(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                           double distance, double chord_height,
@@ -170,6 +178,6 @@ KN_API KN_Status KN_Raw_Buffer_Geodesic(const KN_Mbr* area, KN_Class* input, KN_
 // How far the chords of a circle of so many points lie from it.
 KN_API double KN_Buffer_Get_ChordHeight(double radius, int32_t points);
 
-// The other way round, rounded and kept from 36 to 360. {2, 212} for a radius that is not above 0,
-// {2, 3} for a null pointer.
+// The other way round, rounded and kept from 36 to 360. KN_STATUS_RADIUS for a radius that is not
+// above 0, KN_STATUS_NULL_ITEM for a null pointer.
 KN_API KN_Status KN_Buffer_Get_NumCirclePoints(double radius, double chord_height, int32_t* points);

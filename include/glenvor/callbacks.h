@@ -5,13 +5,14 @@
 // Each callback has two forms. The plain form takes the arguments listed here; the _Ex form takes
 // the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
 // called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
-// unchanged. It may also throw one; anything else that it throws arrives as {2, 292} or, while
-// graphs and classes are opened and closed, as {2, 2}. `graph`, `cls` and `iterator` are the host's
-// own handles; that of a class must not be null, or the class is never closed.
+// unchanged. It may also throw one; anything else that it throws arrives as KN_STATUS_OUT_OF_MEMORY
+// or, while graphs and classes are opened and closed, as KN_STATUS_BOOKKEEPING_MEMORY. `graph`,
+// `cls` and `iterator` are the host's own handles; that of a class must not be null, or the class
+// is never closed.
 //
 // Those of progress, distress, interrupts, tiles and drop-outs, Transform_Feature and
 // Area_Delete_Feature_Iterator are optional. An operation that needs any other and finds none fails
-// with {2, 1}, for Class_Open with {2, 256}.
+// with KN_STATUS_NO_CALLBACK, for Class_Open with KN_STATUS_NO_CLASS_OPEN_CALLBACK.
 //
 // Threads. A parallel operation may call from the thread of any of its tracks, but never makes two
 // calls at once, so the host needs no lock for one operation. Operations on different contexts may

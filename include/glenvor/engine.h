@@ -6,21 +6,22 @@
 
 #include "glenvor/records.h"
 
-// Starts are counted. The last stop closes every context that is still open, or answers {2, 31}
-// when one of them is at work; a stop without a start does nothing. Where the user has switched
-// logging on, a first start that cannot open the log fails with {2, 109}, {2, 253} or {2, 255}; it
-// counts all the same.
+// Starts are counted. The last stop closes every context that is still open, or answers
+// KN_STATUS_BUSY when one of them is at work; a stop without a start does nothing. Where the user
+// has switched logging on, a first start that cannot open the log fails with KN_STATUS_LOG_FILE,
+// KN_STATUS_PATH_TOO_LONG or KN_STATUS_NO_TEMPORARY_FOLDER; it counts all the same.
 KN_API KN_Status KN_Engine_Start();
 KN_API KN_Status KN_Engine_Stop();
 
 // A context holds all that the engine keeps for one host: callbacks, open graphs, settings. One
-// thread uses it at a time. {2, 291} before the engine is started; the out pointer is then null.
+// thread uses it at a time. KN_STATUS_NOT_STARTED before the engine is started; the out pointer is
+// then null.
 KN_API KN_Status KN_Context_Open(void** context);
 KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
 
 // Frees the context with its graphs, classes and shapes, but calls no callback: close graphs and
-// classes first where the host must learn of it. {2, 4} when the context is not open, {2, 31}
-// while an operation or one of its callbacks runs.
+// classes first where the host must learn of it. KN_STATUS_NOT_IN_LIST when the context is not
+// open, KN_STATUS_BUSY while an operation or one of its callbacks runs.
 KN_API KN_Status KN_Context_Close(void* context);
 
 // Precision of computed coordinates: KN_OPTION_PRECISION_DOUBLE (the default), _SINGLE or _FULL.
@@ -55,13 +56,14 @@ enum KN_ADJUSTMENT_METHOD : int32_t {
   KN_ADJUST_SOURCE = 5,   // what the feature's own source has
   KN_ADJUST_NONE = 6,     // no M and no identifiers, and the mean of Z
   KN_ADJUST_OTHERS = 7,   // what another layer has, else what the source has
-  KN_ADJUST_SPREAD = 8,   // every entry its own; M and identifiers like 5 unless Z spreads too
+  KN_ADJUST_SPREAD = 8,   // every entry its own; M and identifiers as SOURCE unless Z spreads too
   KN_ADJUST_DEFAULT = 9,  // the mean of Z, else the maximum
 };
 
-// Which source gives an output vertex its Z, M or identifier. Z takes 1, 3, 4, 5, 7, 8, 9; M and
-// identifiers take 3, 5, 6, 7, 8, 9; the default is 9. Anything else is refused with {2, 201},
-// {2, 202} or {2, 203}.
+// Which source gives an output vertex its Z, M or identifier. Z takes all methods but
+// KN_ADJUST_MINIMUM and _NONE, M and identifiers all but _RANKED_MEAN, _MINIMUM and _MEAN; others
+// are refused with KN_STATUS_Z_METHOD, KN_STATUS_M_METHOD or KN_STATUS_POINT_ID_METHOD. Until one
+// is set, KN_ADJUST_DEFAULT holds.
 KN_API KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method);
 KN_API KN_Status KN_Context_Set_M_AdjustmentMethod(void* context, int32_t method);
 KN_API KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method);

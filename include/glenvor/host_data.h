@@ -4,21 +4,21 @@
 //
 // The engine stores no data. These functions ask the host through the callbacks of callbacks.h and
 // pass its answer on: a status whose code is not 0 comes back unchanged. Where the host registered
-// neither form of the callback that is needed the answer is {2, 1}, unless it is said otherwise.
-// A null pointer where a result is to go gives {2, 3}.
+// neither form of the callback that is needed the answer is KN_STATUS_NO_CALLBACK, unless it is
+// said otherwise. A null pointer where a result is to go gives KN_STATUS_NULL_ITEM.
 
 #include "glenvor/records.h"
 
 // ---- Graphs
 
 // Opens a graph: asks the host for its handle, its parameters and its classes. `*graph` is set as
-// soon as the record exists, also when the host refuses; close it in either case. {2, 43} without
-// a context.
+// soon as the record exists, also when the host refuses; close it in either case.
+// KN_STATUS_NULL_CONTEXT without a context.
 KN_API KN_Status KN_Graph_Open(void* context, const KN_GraphName& name, KN_Graph** graph);
 
 // Hands the graph and its class names back to the host and ends the record. Classes of the graph
-// that are still open can be closed afterwards, but operations no longer take them. {2, 4} when the
-// graph is not open.
+// that are still open can be closed afterwards, but operations no longer take them.
+// KN_STATUS_NOT_IN_LIST when the graph is not open.
 KN_API KN_Status KN_Graph_Close(KN_Graph* graph);
 
 // A graph that shares the host's handle and parameters but has a class list of its own, empty at
@@ -32,10 +32,11 @@ KN_API KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name);
 // ---- Classes
 
 // Opens a class for use in operations. `*cls` is set as soon as the record exists, also when the
-// host refuses; close it in either case. {2, 256} when no Class_Open callback is registered.
+// host refuses; close it in either case. KN_STATUS_NO_CLASS_OPEN_CALLBACK when no Class_Open
+// callback is registered.
 KN_API KN_Status KN_Class_Open(KN_Graph* graph, const KN_ClassName& name, KN_Class** cls);
 
-// {2, 58} for a null class, {2, 4} for one that is not open.
+// KN_STATUS_NULL_CLASS for a null class, KN_STATUS_NOT_IN_LIST for one that is not open.
 KN_API KN_Status KN_Class_Close(KN_Class* cls);
 
 // Closes every class of the graph's context, whichever graph it belongs to; the others close those
@@ -45,7 +46,8 @@ KN_API KN_Status KN_Graph_CloseAreaClasses(KN_Graph* graph);
 KN_API KN_Status KN_Graph_CloseLineClasses(KN_Graph* graph);
 KN_API KN_Status KN_Graph_ClosePointClasses(KN_Graph* graph);
 
-// The kind that follows from the class's type code; {2, 75} when the code names none.
+// The kind that follows from the class's type code; KN_STATUS_NO_FEATURE_KIND when the code names
+// none.
 KN_API KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind);
 
 // The open classes of the graph's context, ending with a null pointer. The array is the engine's
@@ -72,8 +74,8 @@ KN_API KN_Status KN_Set_Get_Feature_Iterator(void* context, int64_t** selection,
 // Gives up an iterator before its end. Success when the host registered no callback for it.
 KN_API KN_Status KN_Area_Delete_Feature_Iterator(void* context, void* iterator);
 
-// The next feature, to be given back with KN_Feature_Free; null at the end. {2, 257} for a feature
-// without a shape, which is given out all the same.
+// The next feature, to be given back with KN_Feature_Free; null at the end. KN_STATUS_NO_SHAPE for
+// a feature without a shape, which is given out all the same.
 KN_API KN_Status KN_Get_Next_Feature(void* context, void* iterator, KN_Feature** feature);
 KN_API KN_Status KN_Feature_Free(void* context, KN_Feature* feature);
 
@@ -94,17 +96,17 @@ KN_API KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Featur
 //
 // Any number of threads may call these at once; they reach the host one at a time. A feature gets
 // the next number of its context's running counter as identifier. Nothing resets the counter and
-// the host is not asked, so the class may have that identifier already. {2, 58} for a null class,
-// {2, 3} for another argument that is needed and null.
+// the host is not asked, so the class may have that identifier already. KN_STATUS_NULL_CLASS for a
+// null class, KN_STATUS_NULL_ITEM for another argument that is needed and null.
 
 KN_API KN_Status KN_Fid_Get_New_PRL(KN_Class* cls, int64_t* fid);
 
-// The track's context keeps the flags too; {2, 43} without one.
+// The track's context keeps the flags too; KN_STATUS_NULL_CONTEXT without one.
 KN_API KN_Status KN_Class_HasZM_PRL(void* track_context, KN_Class* cls, int32_t* has_z,
                                     int32_t* has_m);
 
 // Add the feature. They keep it in the queue instead when it has parentage, or when the context's
-// last parallel overlay of areas or lines was of type 75.
+// last parallel overlay of areas or lines was of type KN_OPTION_INTERSECTION_QUEUED.
 KN_API KN_Status KN_Class_Add_Area_Feature_PRL(KN_Class* cls, KN_Feature* feature,
                                                knfeaturecache* queue);
 KN_API KN_Status KN_Class_Add_Line_Feature_PRL(KN_Class* cls, KN_Feature* feature,

@@ -39,7 +39,8 @@ enum KN_FTYPE : int32_t {
   KN_FTYPE_POINT_ERROR = 12,
 };
 
-// Options of the operations. Each function names the ones it takes; 15 asks for its default.
+// Options of the operations. Each function names the ones it takes; KN_OPTION_DEFAULT asks for its
+// default.
 enum KN_OPTION : int32_t {
   KN_OPTION_UPDATE = 3,
   KN_OPTION_UNION = 4,
@@ -140,7 +141,8 @@ struct KN_GraphName {
 //
 // Where vertices fall together, those of the higher `xy_rank` keep their place, and equals meet
 // between their places, nearer to the greater `weight`. `rank` does the same for Z values under
-// KN_ADJUST_RANKED_MEAN. Values out of range give {2, 106} or {2, 120} when the class is used.
+// KN_ADJUST_RANKED_MEAN. Values out of range give KN_STATUS_WEIGHT or KN_STATUS_RANK when the class
+// is used.
 struct KN_ClassName {
   char dataset[KN_NAME_SIZE];
   char graph[KN_NAME_SIZE];
@@ -221,7 +223,8 @@ struct KN_ClassRunInfo {
   int32_t xy_rank;
 };
 
-// Which member of KN_AttributeValue holds. An operation that meets another type fails with {2, 29}.
+// Which member of KN_AttributeValue holds. An operation that meets another type fails with
+// KN_STATUS_ATTRIBUTE_TYPE.
 enum KN_ATTRIBUTE_TYPE : uint32_t {
   KN_ATTRIBUTE_INT16 = 1,
   KN_ATTRIBUTE_INT32 = 2,

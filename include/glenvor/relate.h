@@ -75,13 +75,17 @@
 // As in glenvor/operations.h, but no class of the caller is closed. The other classes of the graph
 // are opened and closed one at a time.
 //
-//   {2, 46}, {2, 61}, {2, 59}  `cls` is not of areas, of lines, of points
-//   {2, 13}, for LL {2, 262}   no such relation. It is looked at once all is read, and not at all
-//                              when there are no lines to relate
-//   {2, 50}                    the host gave a feature that is not selected. The whole forms of
+//   KN_STATUS_NOT_AREAS        `cls` is not of areas,
+//   KN_STATUS_NOT_LINES        of lines,
+//   KN_STATUS_NOT_POINTS       of points
+//   KN_STATUS_RELATION_OPTION  no such relation,
+//   KN_STATUS_LINES_RELATION   for LL. It is looked at once all is read, and not at all when there
+//                              are no lines to relate
+//   KN_STATUS_NOT_SELECTED     the host gave a feature that is not selected. The whole forms of
 //                              LA, PA and PL do not ask
-//   {2, 106}, {2, 120}         the weight or rank of a class is out of range
-//   {2, 369}                   an identifier in a tuple does not fit in 32 bits
+//   KN_STATUS_WEIGHT           the weight of a class is out of range,
+//   KN_STATUS_RANK             or its rank
+//   KN_STATUS_ID_TOO_LARGE     an identifier in a tuple does not fit in 32 bits
 //   {2, code}                  the host refused a batch with that code, of whatever kind
 
 #include <cstdio>

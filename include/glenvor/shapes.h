@@ -25,33 +25,36 @@
 // clockwise.
 //
 // In the areas of a class every ring ends exactly where it starts, the first part starts at point
-// 0, and there are no points without a part. An operation that meets another area fails with {2,
-// 2}.
+// 0, and there are no points without a part. An operation that meets another area fails with
+// KN_STATUS_MALFORMED_INPUT.
 
 #include "glenvor/records.h"
 
-// Makes the polygon of a rectangle, which is not checked. Release it with free(). {2, 2} and a null
-// shape when there is no memory, {2, 3} without a place for it.
+// Makes the polygon of a rectangle, which is not checked. Release it with free().
+// KN_STATUS_BOOKKEEPING_MEMORY and a null shape when there is no memory, KN_STATUS_NULL_ITEM
+// without a place for it.
 KN_API KN_Status KN_Shape_Generate_Rectangle(const KN_Mbr& rectangle, int32_t** shape);
 
 // Whether two shapes differ in type, box, parts, points or their Z, M and identifier values. Rings
 // may start at another point and parts may stand in another order. Values that are no numbers
-// always differ. {2, 71} when the first shape has no known type; {2, 2} when a part starts outside
-// its shape.
+// always differ. KN_STATUS_SHAPE_TYPE when the first shape has no known type;
+// KN_STATUS_MALFORMED_INPUT when a part starts outside its shape.
 KN_API KN_Status KN_Shape_Geometry_Compare(const int32_t* a, const int32_t* b, bool* differ);
 
 // ---- Mending and judging one line or polygon, outside any graph
 //
-// The grid comes from KN_Context_Set_Params; without one a call ends with {3, 234} or {3, 235}. A
-// tolerance that is not above 0 stands for that of those parameters. The frame of the work is the
-// shape's own box, unless the extent of the parameters holds it; a tolerance above a fifth of the
-// frame both ways gives {3, 198}. Interrupt_Call is asked with a null graph; no steps are reported.
+// The grid comes from KN_Context_Set_Params; without one a call ends with OV_GRAPH_TOLERANCE or
+// OV_GRAPH_XY_SCALE. A tolerance that is not above 0 stands for that of those parameters. The frame
+// of the work is the shape's own box, unless the extent of the parameters holds it; a tolerance
+// above a fifth of the frame both ways gives OV_TOLERANCE_TOO_LARGE. Interrupt_Call is asked with a
+// null graph; no steps are reported.
 //
 // The input is never changed. Results belong to the context until they are given back with
 // KN_Shape_Free; a failure leaves none. `parentage` and `out_parentage` may be null.
 //
-// {2, 43} without a context, {2, 257} without a shape, {2, 3} without a place for shape or verdict,
-// {2, 53} for an unknown kind, {2, 2} when a part starts outside its shape.
+// KN_STATUS_NULL_CONTEXT without a context, KN_STATUS_NO_SHAPE without a shape, KN_STATUS_NULL_ITEM
+// without a place for shape or verdict, KN_STATUS_SIMPLIFY_KIND for an unknown kind,
+// KN_STATUS_MALFORMED_INPUT when a part starts outside its shape.
 
 // What the parts of a shape are taken for.
 enum KN_STYPE : int32_t {
@@ -77,14 +80,16 @@ enum KN_STYPE : int32_t {
 // The Z method KN_ADJUST_SPREAD suits KN_STYPE_LINES, where it keeps upright parts. With the other
 // kinds every visit of a vertex repeats it for all heights that meet there.
 //
-// {2, 68} for points, {2, 72} for curves, {2, 71} for an unknown type.
+// KN_STATUS_SHAPE_WITHOUT_PARTS for points, KN_STATUS_SHAPE_CURVES for curves, KN_STATUS_SHAPE_TYPE
+// for an unknown type.
 KN_API KN_Status KN_Shape_Simplify(void* context, const int32_t* shape, const int32_t* parentage,
                                    KN_STYPE kind, KN_OPTION option, double tolerance,
                                    int32_t** out_shape, int32_t** out_parentage);
 
 // The same for lines. As areas, the faces are coloured so that neighbours differ, and only the
 // colour with the longest outline is kept. That is repeated until the number of rings settles;
-// {2, 252} when six passes do not settle it. {2, 31} while an operation runs on the context.
+// KN_STATUS_COLORS_UNSETTLED when six passes do not settle it. KN_STATUS_BUSY while an operation
+// runs on the context.
 KN_API KN_Status KN_Shape_ColorMap_Simplify(void* context, const int32_t* shape,
                                             const int32_t* parentage, KN_STYPE kind,
                                             KN_OPTION option, double tolerance, int32_t** out_shape,
@@ -116,12 +121,12 @@ enum KN_SVALID_STATUS : int32_t {
 // Judges whether simplifying would leave the shape as it is. Of areas only the outlines count: a
 // ring all of whose points lie in one place, or a part of one vertex, is sound although simplifying
 // drops it. Succeeds whatever the verdict. Where the context's Z method is KN_ADJUST_SPREAD, lines
-// may touch and be closed. {2, 31} while an operation runs on the context.
+// may touch and be closed. KN_STATUS_BUSY while an operation runs on the context.
 KN_API KN_Status KN_Shape_Validate(void* context, const int32_t* shape, KN_STYPE kind,
                                    double tolerance, KN_SVALID_STATUS* verdict);
 
 // Judges likewise, but without counting parts, and hands out the simplified shape. There is none
-// for a shape without parts, nor after the verdicts 4, 5 and 11 to 14.
+// for a shape without parts, nor after KN_SVALID_POINTS, _CURVES, _UNKNOWN_TYPE and _OUTSIDE_...
 KN_API KN_Status KN_Shape_Validate_And_Simplify(void* context, const int32_t* shape,
                                                 const int32_t* parentage, double tolerance,
                                                 KN_SVALID_STATUS* verdict, KN_STYPE kind,

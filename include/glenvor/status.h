@@ -8,10 +8,10 @@
 #define KN_API extern "C" KN_PUBLIC
 
 // The outcome of a call. Code 0 is success whatever the kind. Kind 2 carries a KN_STATUS, kind 3 an
-// OvprocStatEnum. A status that a host callback returned comes back unchanged, unless the overlay
-// processor made the call in the middle of a run (progress, interrupt, distress): then its code
-// comes back with kind 3. The engine never answers kind 1, so a host can tell its own failures by
-// it.
+// OvprocStatEnum; where a comment names one of these, it means both code and kind. A status that a
+// host callback returned comes back unchanged, unless the overlay processor made the call in the
+// middle of a run (progress, interrupt, distress): then its code comes back with kind 3. The engine
+// never answers kind 1, so a host can tell its own failures by it.
 struct KN_PUBLIC KN_Status {
   int32_t kind;
   int32_t code;
@@ -33,7 +33,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_NOT_IN_LIST = 4,           // not open here, or closed before
   KN_STATUS_CACHE_NOT_AREAS = 5,       // an in-engine class holds no areas
   KN_STATUS_CHANNEL_RECORD = 10,       // a record of a temporary channel cannot be begun or written
-  KN_STATUS_CREATION_OPTION = 13,      // polygons are created by update (3) or union (4) only
+  KN_STATUS_CREATION_OPTION = 13,      // polygons are created by UPDATE or UNION only
   KN_STATUS_RELATION_OPTION = 13,      // no such relation between these kinds of features
   KN_STATUS_POLYGON_REFS_OPEN = 14,    // a run's references cannot be opened: of polygons
   KN_STATUS_ARC_REFS_OPEN = 15,        // of arcs
@@ -45,11 +45,12 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_ATTRIBUTE_TYPE = 29,       // not a type of attribute value
   KN_STATUS_ATTRIBUTE_READ = 30,       // an attribute record cannot be read
   KN_STATUS_CHANNEL_OPEN = 31,         // a record channel cannot be opened
+  KN_STATUS_BUSY = 31,                 // also: another operation is running on the context
   KN_STATUS_POLYGON_REFS_READ = 32,    // a run's references cannot be read: of polygons
   KN_STATUS_ARC_REFS_READ = 33,        // of arcs
   KN_STATUS_NODE_REFS_READ = 34,       // of nodes
-  KN_STATUS_NOT_POLYGONS = 37,         // a class whose polygons are split is not of type 2
-  KN_STATUS_NOT_SPLITTING_LINES = 38,  // a class of splitting lines is not of type 3
+  KN_STATUS_NOT_POLYGONS = 37,         // polygons to be split are not KN_CLASS_POLYGONS
+  KN_STATUS_NOT_SPLITTING_LINES = 38,  // lines to split with are not KN_CLASS_LINES
   KN_STATUS_FEATURE_KIND = 39,         // not a kind of features that can be loaded
   KN_STATUS_REPORT_OPEN = 40,          // a run's report cannot be opened
   KN_STATUS_RESULT_WRITE = 41,         // a record of a run's result cannot be marked
@@ -67,7 +68,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_NOT_POINTS = 59,           // a class is not of points
   KN_STATUS_NOT_LINES = 61,            // a class is not of lines
   KN_STATUS_LABEL_POLYGON = 62,        // a label lies in a polygon that has no source
-  KN_STATUS_NOT_LABELS = 63,           // the labels of polygons that are split are not of type 5
+  KN_STATUS_NOT_LABELS = 63,           // labels of polygons to be split are not KN_CLASS_POINTS
   KN_STATUS_LABEL_REFS_READ = 64,      // a run's references of labels cannot be read
   KN_STATUS_REFS_LOADED = 65,          // a request's references are loaded already, or not at all
   KN_STATUS_SHAPE_WITHOUT_PARTS = 68,  // a shape is neither a line nor a polygon
@@ -76,10 +77,10 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_SHAPE_CURVES = 72,         // the shape has true curves
   KN_STATUS_NO_CLASSES = 74,           // the graph has no classes
   KN_STATUS_NO_FEATURE_KIND = 75,      // a class's type code names no kind of feature
-  KN_STATUS_POLYGON_CLASSES = 76,      // a coverage takes one class at most: of type 2
-  KN_STATUS_ARC_CLASSES = 77,          // of type 4
-  KN_STATUS_LABEL_CLASSES = 78,        // of type 5
-  KN_STATUS_NODE_CLASSES = 79,         // of type 6
+  KN_STATUS_POLYGON_CLASSES = 76,      // a coverage takes one at most of KN_CLASS_POLYGONS
+  KN_STATUS_ARC_CLASSES = 77,          // of KN_CLASS_ARCS
+  KN_STATUS_LABEL_CLASSES = 78,        // of KN_CLASS_POINTS
+  KN_STATUS_NODE_CLASSES = 79,         // of KN_CLASS_NODES
   KN_STATUS_ITEM_ADD = 81,             // an item cannot be added to a table of a coverage
   KN_STATUS_ITEM_VALUE = 83,           // an attribute is not of its item's type
   KN_STATUS_ROW_WRITE = 84,            // a row of a coverage cannot be written
@@ -101,7 +102,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_RULE_TYPES = 102,          // a validation checks too many types of rules
   KN_STATUS_NO_AREA_ERRORS = 103,      // a rule needs a class of area errors
   KN_STATUS_RULE_CLASS = 104,          // a rule names a class that the graph does not have
-  KN_STATUS_BAD_PRECISION = 105,       // the precision option is not one of 40, 41 and 55
+  KN_STATUS_BAD_PRECISION = 105,       // not a KN_OPTION_PRECISION_...
   KN_STATUS_WEIGHT = 106,              // a class weight is neither 0 nor from 1 to 10
   KN_STATUS_PARENTAGE = 108,           // a parentage tuple crosses the end of its part
   KN_STATUS_LOG_FILE = 109,            // a log file cannot be opened
@@ -141,7 +142,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_NO_OUTPUT_CLASS = 171,      // of two optional output classes neither is given
   KN_STATUS_NO_SEAM_STORE = 173,        // a seam image has no such store, or too many shares
   KN_STATUS_NOT_SPLITTABLE = 177,       // a class whose areas are split is not of areas
-  KN_STATUS_CREATION_MODE = 179,        // features are created by update (56) or replacement (57)
+  KN_STATUS_CREATION_MODE = 179,        // features are created by MODE_UPDATE or MODE_REPLACE
   KN_STATUS_CREATION_KIND = 180,        // an operation does not create features of this kind
   KN_STATUS_NO_SEAM_GROUP = 181,        // a joined result belongs to no group of pieces
   KN_STATUS_NOT_LABEL_POINTS = 189,     // the labels of new areas are no points
@@ -227,7 +228,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_POINT_TRACK_DRAIN = 341,     // the host refused a point that batch tracks have staged
   KN_STATUS_NO_BATCH_POINTS = 342,       // no points lie in the box of the areas
   KN_STATUS_TOO_MANY_TO_DISSOLVE = 343,  // more segments than one dissolve takes
-  KN_STATUS_OVERLAP_VERDICT = 345,       // a parallel overlay takes the verdicts 1 and 2 only
+  KN_STATUS_OVERLAP_VERDICT = 345,       // a parallel overlay does not take this KN_OverlapStatus
   KN_STATUS_SIDE_PIECES = 346,           // a line does not leave one piece of its one-sided buffer
   KN_STATUS_CLIP_POINT_IDS = 366,        // an area with point identifiers cannot be clipped
   KN_STATUS_ID_TOO_LARGE = 369,          // an identifier does not fit in 32 bits
@@ -298,9 +299,9 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_COVERAGE_CENTROID_WRITE = 63,   // the centroids of a coverage cannot be written
   OV_COVERAGE_CENTROIDS = 64,        // nor opened
   OV_REQUEST_LAYERS = 66,            // the request's layers or counts are out of range
-  OV_REQUEST_LAYER_TYPES = 67,       // operation 1 needs one line and one point layer
-  OV_REQUEST_NEEDS_COVERAGE = 68,    // operation 1 reads and writes coverages
-  OV_REQUEST_SELECTION = 69,         // operation 1 takes no selection expression
+  OV_REQUEST_LAYER_TYPES = 67,       // OV_OP_LABEL_COVERAGE needs a line and a point layer
+  OV_REQUEST_NEEDS_COVERAGE = 68,    // it reads and writes coverages
+  OV_REQUEST_SELECTION = 69,         // it takes no selection expression
   OV_COVERAGE_LINK_WRITE = 72,       // a region's link to a polygon cannot be written
   OV_COVERAGE_LINKS = 74,            // the links of a subclass of regions cannot be made
   OV_COVERAGE_REGION_ARCS = 75,      // what regions are built from cannot be opened: the arcs

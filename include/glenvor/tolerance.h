@@ -2,14 +2,14 @@
 
 // What the engine's grid allows: tolerances and conversion parameters of an extent or a scale.
 //
-// `precision` is 40, 41 or 55 (KN_OPTION_PRECISION_...); anything else gives {2, 105}. An extent
-// without width gives {3, 88}, one without height {3, 89}, a null pointer {2, 3}. Unless a function
-// says otherwise, a failure writes nothing.
+// `precision` is a KN_OPTION_PRECISION_...; anything else gives KN_STATUS_BAD_PRECISION. An extent
+// without width gives OV_EXTENT_X_EMPTY, one without height OV_EXTENT_Y_EMPTY, a null pointer
+// KN_STATUS_NULL_ITEM. Unless a function says otherwise, a failure writes nothing.
 
 #include "glenvor/records.h"
 
-// The smallest tolerance that operations on this extent can work with. {3, 198} when even that one
-// exceeds a fifth of the extent; it is written all the same.
+// The smallest tolerance that operations on this extent can work with. OV_TOLERANCE_TOO_LARGE when
+// even that one exceeds a fifth of the extent; it is written all the same.
 KN_API KN_Status KN_Mbr_Get_Minimum_Tolerance(const KN_Mbr* extent, KN_OPTION precision,
                                               double* tolerance);
 
@@ -17,8 +17,8 @@ KN_API KN_Status KN_Mbr_Get_Minimum_Tolerance(const KN_Mbr* extent, KN_OPTION pr
 KN_API KN_Status KN_Mbr_Get_Maximum_Tolerance(const KN_Mbr* extent, KN_OPTION precision,
                                               double* tolerance);
 
-// The smallest tolerances at a scale, in grid units for each coordinate unit. {3, 247} and {3, 248}
-// for a scale that is not above 0.
+// The smallest tolerances at a scale, in grid units for each coordinate unit.
+// OV_XY_SCALE_NOT_POSITIVE and OV_Z_SCALE_NOT_POSITIVE for a scale that is not above 0.
 KN_API KN_Status KN_Get_Minimum_XYTolerance(double xy_scale, double* tolerance);
 KN_API KN_Status KN_Get_Minimum_ZTolerance(double z_scale, double* tolerance);
 

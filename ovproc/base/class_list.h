@@ -41,7 +41,7 @@ constexpr int32_t kTileLayer = 3;
 constexpr OvClassKey kTileFrameKey = (kTileLayer - 1) << kFeatureBits | 1;
 
 // Forms a key. A feature number above 67,108,863 would name another layer: the host is told, and
-// the run ends with status 151.
+// the run ends with OV_TOO_MANY_SEGMENTS.
 OvClassKey ov_make_key(KN_PoolSet& pools, int32_t layer, int32_t feature);
 
 struct OvClassEntry {

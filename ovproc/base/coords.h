@@ -31,7 +31,8 @@ constexpr int32_t ov_precision_kind(KN_OPTION option) {
 double ov_whole_log10(double value);
 
 // Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows. An empty range
-// gives 88 (X), 89 (Y), 138 (Z) or 141 (M) and leaves the mapping partly set.
+// gives OV_EXTENT_X_EMPTY (X), OV_EXTENT_Y_EMPTY (Y), OV_EXTENT_Z_EMPTY (Z) or OV_EXTENT_M_EMPTY
+// (M) and leaves the mapping partly set.
 int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
                           double xmax, double ymax);
 int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
@@ -51,6 +52,7 @@ void ov_coord_setup_empty(OvWorkArea& work);
 // The ranges in which grid values are valid follow from the rounding mode.
 void ov_coord_set_valid_ranges(OvCoordFrame& frame);
 
-int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);  // 0, 243, 244
-int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);             // 0, 245
-int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);             // 0, 246
+// 0, or OV_X_OUT_OF_RANGE and its siblings.
+int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);
+int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);
+int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);

@@ -50,7 +50,8 @@ struct OvGlobe {
   double degrees_of_equator(double length) const { return ov_degrees(length / axis); }
 };
 
-// 280 for a flattening outside [0, 1), then 281 for an axis that is not finite and above 0.
+// OV_GEODESIC_FLATTENING for a flattening outside [0, 1), then OV_GEODESIC_AXIS for an axis that is
+// not finite and above 0.
 OvGlobe ov_geodesic_set_ellipsoid(double axis, double flattening, double meridian,
                                   double precision);
 
@@ -66,7 +67,7 @@ struct OvGeodesic {
 OvGeodesic ov_geodesic_inverse(const OvGlobe& globe, const OvCoord& a, const OvCoord& b);
 double ov_geodesic_distance(const OvGlobe& globe, const OvCoord& a, const OvCoord& b);
 
-// Where a geodesic arrives, within the span. 284 for input that is no number.
+// Where a geodesic arrives, within the span. OV_GEODESIC_UNSOLVED for input that is no number.
 OvCoord ov_geodesic_forward(const OvGlobe& globe, const OvCoord& from, double azimuth,
                             double distance);
 
@@ -85,8 +86,8 @@ bool ov_geodesic_same_place(const OvGlobe& globe, const OvCoord& a, const OvCoor
 // The latitude nearest to a pole that a geodesic reaches between its ends, if it turns there.
 std::optional<double> ov_geodesic_summit(const OvGlobe& globe, const OvGeodesic& way);
 
-// Throws 279 for a place that lies outside the span by more than rounding explains: 10,000 times
-// the precision, or `slack` if that is more.
+// Throws OV_GEODESIC_OUTSIDE for a place that lies outside the span by more than rounding explains:
+// 10,000 times the precision, or `slack` if that is more.
 void ov_geodesic_check_point(const OvGlobe& globe, const OvCoord& at, double slack = 0);
 
 // Takes such a place into the span. A longitude beyond either edge becomes the western one.

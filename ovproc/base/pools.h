@@ -36,8 +36,8 @@ inline void ov_give_back(KN_PoolSet& pools, OvPool kind, void* record) {
   KN_RecordPool_Free(pools[kind], record);
 }
 
-// Ends the run because a number of the processor's would grow too large (statuses 150 to 154). The
-// host hears of it first and may choose another status.
+// Ends the run because a number of the processor's would grow too large (OV_TOO_MANY_...). The host
+// hears of it first and may choose another status.
 [[noreturn]] inline void ov_end_at_limit(KN_PoolSet& pools, int32_t status) {
   KN_RecordPool_Warn_Limit(pools, status);
   KN_Abnormal_Exit(status);

@@ -216,7 +216,7 @@ OvHalfSegment* ov_yskip_next(OvWorkArea& work, const OvHalfSegment* half);
 OvHalfSegment* ov_yskip_prev(OvWorkArea& work, const OvHalfSegment* half);
 
 // The first half of the store, the frame's lower left one, and the first above the frame's lower
-// ends, where walks over the data start. They end the run with 168 on an empty store.
+// ends, where walks over the data start. They end the run with OV_STORE_EMPTY on an empty store.
 OvHalfSegment* ov_yskip_first(OvWorkArea& work);
 OvHalfSegment* ov_yskip_first_inside(OvWorkArea& work);
 

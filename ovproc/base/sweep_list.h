@@ -15,7 +15,8 @@ struct OvSweepNode {
 OvSweepNode* ov_sweep_new_list(OvWorkArea& work);  // the list's head
 void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head);
 
-// Ends the run with 146 or 167 when the place cannot be told: the store is not planar.
+// Ends the run with OV_STORE_EQUAL_SEGMENT or OV_STORE_CONTRADICTION when the place cannot be told:
+// the store is not planar.
 OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half);
 void ov_sweep_remove(OvWorkArea& work, OvSweepNode* node);
 

@@ -16,7 +16,7 @@ int32_t ov_classify_areas_relate(OvWorkArea& work);
 int32_t ov_classify_lines(OvWorkArea& work);
 
 // For the point output, once the store is classified: whether the run's expression selects a point
-// of layer 1 that lies in or on these features, all counted as layer 2 or each as its own layer.
-// 1, 0, or 228 when the expression dissolves boundaries.
+// of layer 1 that lies in or on these features, all counted as layer 2 or each as its own layer. 1,
+// 0, or OV_DISSOLVE_POINT when the expression dissolves boundaries.
 int32_t ov_classify_eval_point(const OvWorkArea& work, const OvClassList* features);
 int32_t ov_classify_eval_point_list(const OvWorkArea& work, const OvClassList* features);

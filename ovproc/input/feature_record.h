@@ -65,27 +65,30 @@ struct OvFeatureRecord {
   OvFeatureRecord& operator=(const OvFeatureRecord&) = delete;
 };
 
-// Opens the channel of a layer, given by its index; 114 or 131, by the form.
+// Opens the channel of a layer, given by its index; OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the
+// form.
 int32_t ov_input_open_layer(const OvWorkArea& work, int32_t layer, OvRecordForm form,
                             int32_t& channel);
 
 // Makes a record the current one of the channel cache. False when the channel has no such record.
 bool ov_input_seek_record(OvFeatureRecord& record, int32_t number);
 
-// Reads the header, and notes in the run's parameters that there are Z or vertex attributes; 114.
+// Reads the header, and notes in the run's parameters that there are Z or vertex attributes;
+// OV_CHANNEL_RECORD.
 int32_t ov_input_read_header(OvFeatureRecord& record);
 
-// Reads the box of the source feature, which a class-image record may have; 114.
+// Reads the box of the source feature, which a class-image record may have; OV_CHANNEL_RECORD.
 int32_t ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box);
 
-// Reads the points and their attributes, and leaves the part classes null; 114, 222, 245, 246.
+// Reads the points and their attributes, and leaves the part classes null; OV_CHANNEL_RECORD,
+// OV_ATTRIBUTE_ITEM, OV_Z_OUT_OF_RANGE, OV_M_OUT_OF_RANGE.
 int32_t ov_input_read_vertices(OvFeatureRecord& record);
 
 // Makes the points of a record whose coordinates came from elsewhere, without attributes.
 void ov_input_convert_vertices(OvFeatureRecord& record);
 
-// Reads the part classes behind them, if there are any, and notes so in the run's parameters; 114
-// or 131, by the form, and 195.
+// Reads the part classes behind them, if there are any, and notes so in the run's parameters;
+// OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the form, and OV_PART_COUNT.
 int32_t ov_input_read_part_classes(OvFeatureRecord& record);
 
 // Reads `count` vertices of a class-image record from vertex `first` (from 1) on, as if it had no
@@ -100,7 +103,8 @@ int32_t ov_input_vertex_rank(const OvFeatureRecord& record);
 
 constexpr int32_t kMaxVertexRank = 127;  // the store keeps seven bits
 
-// Whether the run's validation mode takes the record's group; 274 when it is no such mode.
+// Whether the run's validation mode takes the record's group; OV_VALIDATION_MODE when it is no such
+// mode.
 int32_t ov_input_check_group(const OvFeatureRecord& record, bool& taken);
 
 // The next number for a serial or for the key of a line end, from 1 on.

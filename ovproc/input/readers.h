@@ -26,7 +26,7 @@ int32_t ov_input_read_points_grid(OvWorkArea& work, int32_t layer);
 int32_t ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
 
 // Single records, for runs that choose what they read. The channel is one that the caller opened in
-// the context's current cache; 117 when it has no such record.
+// the context's current cache; OV_NO_SUCH_RECORD when it has no such record.
 int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
                                    int32_t record);
 int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t record);
@@ -47,7 +47,7 @@ int32_t ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t re
                                    OvFirstVertex& vertex);
 
 // The extent of a layer's class-image table on the grid; OV_EMPTY_BOX when it holds no feature.
-// 114 when its header cannot be read.
+// OV_CHANNEL_RECORD when its header cannot be read.
 constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
 int32_t ov_input_read_cache_extent(OvWorkArea& work, int32_t layer, OvBox& extent);
 

@@ -9,7 +9,7 @@
 
 // While it lives the work area has the parameters of such runs: one layer of areas, and region
 // records as output. The run's own come back whatever happens, since its owner reads them. Ends the
-// run with 295 when memory is missing; the functions answer 0 or a status.
+// run with OV_NO_PARAMS when memory is missing; the functions answer 0 or a status.
 class OvUnionRuns {
  public:
   explicit OvUnionRuns(OvWorkArea& work);

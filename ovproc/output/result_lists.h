@@ -27,7 +27,8 @@ struct OvListRoom {
 };
 
 // Gives the list room for 500 items, for twice as many, or, from 256,000 on, for 10,000 more. 0,
-// 254 when there is no memory or the list would not fit into a record, or the status of the hook.
+// OV_OUTPUT_SPLIT when there is no memory or the list would not fit into a record, or the status of
+// the hook.
 int32_t ov_output_list_grow(OvListRoom& list, int32_t item_words);
 
 // Closes the list; 0 or the status of the hook.

@@ -2,9 +2,9 @@
 
 // One request through all phases of the processor. Results lie afterwards in the sinks that the
 // request switched on, usually result channels in the context's current channel cache. The answer
-// is 0, 173 when the run went well but its selected group of areas was empty, or the status of what
-// failed. A host that stops the run, and what breaks a limit, is thrown as KN_Status {3, status}
-// once everything is released.
+// is 0, OV_GROUP_EMPTY when the run went well but its selected group of areas was empty, or the
+// status of what failed. A host that stops the run, and what breaks a limit, is thrown as KN_Status
+// {3, status} once everything is released.
 
 #include "glenvor/request.h"
 

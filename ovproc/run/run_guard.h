@@ -9,8 +9,8 @@
 
 // Makes a work area with cleared parameters, logging to the engine log (track 0) or a track's log,
 // and hands it to the body; the request is still to be loaded. On every way out the pools, the
-// result lists and all open sinks are released. Answers what the body answers, or 294 or 295 when
-// there is no memory to start with; a failure is logged.
+// result lists and all open sinks are released. Answers what the body answers, or OV_NO_WORK_AREA
+// or OV_NO_PARAMS when there is no memory to start with; a failure is logged.
 //
 // A run that ends through KN_RunEnd is released first and then reported to the request's abort
 // hook, which throws it on; {3, status} is thrown where there is no hook, or the hook returns.
@@ -25,5 +25,5 @@ int32_t ov_run_report_steps(OvWorkArea& work, int32_t steps);
 int32_t ov_run_conclude(OvWorkArea& work);
 
 // Runs a phase of a run, with a profile clock of that name while the run is logged. Answers what
-// the phase answers, or 292 when there is no memory for a clock.
+// the phase answers, or OV_CLOCK when there is no memory for a clock.
 int32_t ov_run_timed(OvWorkArea& work, const char* clock, const OvRunBody& phase);

@@ -4,7 +4,8 @@
 // to load. A feature is listed in every tile that its box meets or touches.
 //
 // All features are added first, each identifier once; then they are assigned to the top tiles and
-// handed down whenever a tile is split. There is no lock. Missing memory throws KN_STATUS 2.
+// handed down whenever a tile is split. There is no lock. Missing memory throws
+// KN_STATUS_BOOKKEEPING_MEMORY.
 
 #include <ranges>
 #include <span>
@@ -37,18 +38,18 @@ void KN_FeatureBoxIndex_Add_Buffered(KN_FeatureBoxIndex& index, const KN_Mbr& li
 
 // ---- Tiles
 
-// Lists the features in the top tiles, and forgets those of an earlier tree. KN_STATUS 229 for a
-// feature that meets none.
+// Lists the features in the top tiles, and forgets those of an earlier tree.
+// KN_STATUS_OUTSIDE_TILES for a feature that meets none.
 void KN_FeatureBoxIndex_Assign_Tiles(KN_FeatureBoxIndex& index, const KN_TileTree& tree);
 
-// Moves the features of a tile that has just been split to its children. KN_STATUS 164 when it has
-// no children, 229 for a feature that meets none.
+// Moves the features of a tile that has just been split to its children. KN_STATUS_NO_CURRENT_TILE
+// when it has no children, KN_STATUS_OUTSIDE_TILES for a feature that meets none.
 void KN_FeatureBoxIndex_Split_Tile(KN_FeatureBoxIndex& index, const KN_Tile& tile);
 
 bool KN_FeatureBoxIndex_Has_Features(const KN_FeatureBoxIndex& index, int32_t tile);
 
-// The identifiers of a tile's features in ascending order, valid until the tile is split. KN_STATUS
-// 232 when it has none.
+// The identifiers of a tile's features in ascending order, valid until the tile is split.
+// KN_STATUS_TILE_EMPTY when it has none.
 inline auto KN_FeatureBoxIndex_Select_Tile(const KN_FeatureBoxIndex& index, int32_t tile) {
   if (!KN_FeatureBoxIndex_Has_Features(index, tile)) throw KN_STATUS_TILE_EMPTY;
   return std::span(index.tiles[tile - 1]) |

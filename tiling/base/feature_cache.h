@@ -40,8 +40,9 @@ struct KN_TileFeatureCache {
   std::vector<bool> added_twice[3];  // areas, lines and points, by their numbers in the image
   int32_t next_point_record = 0;
 
-  // An empty cache in the channel cache of a slot, which must outlive it. Throws KN_STATUS 261 for
-  // no such slot, 214 for an empty one, and what opening a class image's tables throws.
+  // An empty cache in the channel cache of a slot, which must outlive it. Throws
+  // KN_STATUS_NO_SUCH_SLOT for no such slot, KN_STATUS_NO_CHANNEL_CACHE for an empty one, and what
+  // opening a class image's tables throws.
   KN_TileFeatureCache(KN_Graph& graph, int32_t slot);
   KN_TileFeatureCache(KN_Graph& graph, KN_ChannelCache& channels);  // the same outside the slots
 };
@@ -54,12 +55,14 @@ enum KN_CacheAdd : int32_t {
   KN_CACHE_IGNORED = 3,   // any later one
 };
 
-// Keeps shape, parentage and first attribute row of an area, line or point. Throws KN_STATUS 267
-// for a class number above the limit and 260 for another kind.
+// Keeps shape, parentage and first attribute row of an area, line or point. Throws
+// KN_STATUS_TOO_MANY_CLASSES for a class number above the limit and KN_STATUS_CACHED_KIND for
+// another kind.
 KN_CacheAdd KN_TileFeatureCache_Add_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                             const KN_Feature& feature);
 
-// Gives a feature a new shape and parentage, however often. KN_STATUS 42 when it is not there.
+// Gives a feature a new shape and parentage, however often. KN_STATUS_NO_SUCH_FEATURE when it is
+// not there.
 void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                          const KN_Feature& feature);
 
@@ -68,22 +71,24 @@ void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_Fe
 void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                        const KN_Feature& feature);
 
-// The feature can no longer be read by its key. KN_STATUS 126 for an area that is not there; such a
-// line or point is passed over.
+// The feature can no longer be read by its key. KN_STATUS_NOT_IN_MAP for an area that is not there;
+// such a line or point is passed over.
 void KN_TileFeatureCache_Remove_Feature(KN_TileFeatureCache& cache, int32_t class_number,
                                         int64_t id);
 
 // ---- Reading. A feature belongs to the cache and is valid until the next read or release; the
-// caller may change its fields. Adds may come in between. Throws KN_STATUS 20 or 30 when a record
-// cannot be read.
+// caller may change its fields. Adds may come in between. Throws KN_STATUS_RESULT_RECORD or
+// KN_STATUS_ATTRIBUTE_READ when a record cannot be read.
 
-// A class as the graph's list describes it, without asking the host. Throws {2, 52} for no such
-// number, {2, 75} for a type code that names no kind, and {2, 106} or {2, 120} for weight and rank.
+// A class as the graph's list describes it, without asking the host. Throws
+// KN_STATUS_CLASS_NOT_IN_GRAPH for no such number, KN_STATUS_NO_FEATURE_KIND for a type code that
+// names no kind, and KN_STATUS_WEIGHT or KN_STATUS_RANK for weight and rank.
 KN_FeatureClass KN_Graph_Describe_Class(const KN_Graph& graph, int32_t class_number);
 
 // Of a class as it was added, which the graph's list need not know. Null for a key that is not
 // there and for a feature without parts. Points come back as multipoints. Repeated vertices of a
-// shape that has M or identifiers but no Z stay out. Throws KN_STATUS 260 for a class of errors.
+// shape that has M or identifiers but no Z stay out. Throws KN_STATUS_CACHED_KIND for a class of
+// errors.
 KN_Feature* KN_TileFeatureCache_Get_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                             int64_t id);
 

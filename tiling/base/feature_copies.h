@@ -16,7 +16,7 @@ class KN_FeatureCopies {
   KN_FeatureCopies(const KN_FeatureCopies&) = delete;
   KN_FeatureCopies& operator=(const KN_FeatureCopies&) = delete;
 
-  // Throws KN_STATUS 257 for a feature without a shape, and std::bad_alloc.
+  // Throws KN_STATUS_NO_SHAPE for a feature without a shape, and std::bad_alloc.
   void add(const KN_Feature& feature);
   void clear();
 

@@ -2,7 +2,7 @@
 
 // Small runs without tolerance that answer a question about two geometry records of a class image.
 // A record is named by its number less 1. The image's tables are finished and lie in its context's
-// current channel cache. Throw KN_STATUS 54 and {3, status of the processor}.
+// current channel cache. Throw KN_STATUS_NO_REQUEST_MEMORY and {3, status of the processor}.
 
 #include "host/class_image.h"
 

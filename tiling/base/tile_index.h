@@ -6,7 +6,7 @@
 // All features are added first, then assigned to the top tiles, and handed down whenever a tile is
 // split. There is no lock inside. While tracks run, finding and splitting tiles needs
 // KN_ActionLock; the features, and the members of a tile that was taken, can be read without.
-// Missing memory throws KN_STATUS 2.
+// Missing memory throws KN_STATUS_BOOKKEEPING_MEMORY.
 
 #include <deque>
 #include <span>
@@ -45,11 +45,11 @@ struct KN_TileFeatureIndex {
 void KN_TileFeatureIndex_Add_Feature(KN_TileFeatureIndex& index, int32_t class_number,
                                      const KN_Feature& feature);
 
-// Makes the features members of the top tiles. KN_STATUS 229 for one that meets none.
+// Makes the features members of the top tiles. KN_STATUS_OUTSIDE_TILES for one that meets none.
 void KN_TileFeatureIndex_Assign_Tiles(KN_TileFeatureIndex& index, const KN_TileTree& tree);
 
-// Hands the members of a tile that has just been split to its children; KN_STATUS 164 when it has
-// none. The second form leaves them to the tile as well.
+// Hands the members of a tile that has just been split to its children; KN_STATUS_NO_CURRENT_TILE
+// when it has none. The second form leaves them to the tile as well.
 void KN_TileFeatureIndex_Split_Tile(KN_TileFeatureIndex& index, const KN_Tile& tile);
 void KN_TileFeatureIndex_Split_Tile_Keep(KN_TileFeatureIndex& index, const KN_Tile& tile);
 

@@ -6,8 +6,8 @@
 //
 // Each event goes to the caller's stream, to the engine log and to the host's
 // Graph_Output_Tile_Info, if that was registered when the tree was made; a host that refuses one
-// gives KN_STATUS 164. Missing memory gives KN_STATUS 2. The tree has no lock: tracks use it under
-// KN_ActionLock.
+// gives KN_STATUS_NO_CURRENT_TILE. Missing memory gives KN_STATUS_BOOKKEEPING_MEMORY. The tree has
+// no lock: tracks use it under KN_ActionLock.
 
 #include <array>
 #include <cstdio>
@@ -80,8 +80,8 @@ struct KN_TileTree {
 };
 
 // Makes the tiles of the start level; on a deep one they are millions, so the host is asked now and
-// then whether to go on. KN_STATUS 169 for a start level above 16; in the first form also for one
-// beyond the bottom level.
+// then whether to go on. KN_STATUS_TILE_LEVELS for a start level above 16; in the first form also
+// for one beyond the bottom level.
 void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent);
 void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent);
 
@@ -104,9 +104,9 @@ struct KN_SplitOptions {
 void KN_TileTree_Subdivide_Tile(KN_TileTree& tree, KN_Tile& tile,
                                 const KN_SplitOptions& options = {});
 
-// Two answers to a split that was in vain; KN_STATUS 164 for a tile without a parent. The first
-// withdraws the tile and its siblings and lets their parent wait again, locked. The second locks
-// all four and lets the tile wait again.
+// Two answers to a split that was in vain; KN_STATUS_NO_CURRENT_TILE for a tile without a parent.
+// The first withdraws the tile and its siblings and lets their parent wait again, locked. The
+// second locks all four and lets the tile wait again.
 void KN_TileTree_Cancel_Subdivision(KN_TileTree& tree, KN_Tile& tile);
 void KN_TileTree_Lock_Family(KN_TileTree& tree, KN_Tile& tile);
 
@@ -118,9 +118,9 @@ void KN_TileTree_Release_Examined(KN_TileTree& tree);
 
 // ---- Questions
 
-// Whether a split has lessened the work, by the segment counts: {2, 166} when the first child holds
-// more than half of its parent's segments, or all four more than twice as many. Tiles that are
-// overloaded, marked or at the top always pass.
+// Whether a split has lessened the work, by the segment counts: KN_STATUS_SPLIT_IN_VAIN when the
+// first child holds more than half of its parent's segments, or all four more than twice as many.
+// Tiles that are overloaded, marked or at the top always pass.
 KN_Status KN_TileTree_Check_Quarter_Progress(const KN_Tile& tile);
 KN_Status KN_TileTree_Check_Children_Progress(const KN_Tile& tile, int64_t sibling_segments);
 

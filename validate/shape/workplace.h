@@ -23,7 +23,7 @@ void KN_Copy_Grid(const From& from, To& to) {
 class KN_ShapeWorkplace {
  public:
   // For a line or polygon. A tolerance that is not above 0 stands for that of the host's context.
-  // Throws {3, 198} for one that does not fit on the grid.
+  // Throws OV_TOLERANCE_TOO_LARGE for one that does not fit on the grid.
   KN_ShapeWorkplace(const KN_Context& host, const int32_t* shape, double tolerance);
 
   // A finished image with the parts of a shape as lines. It must not outlive the workplace.
@@ -48,10 +48,10 @@ struct KN_SimplifiedShape {
   int32_t* parentage_or_null() { return parentage.empty() ? nullptr : parentage.data(); }
 };
 
-// What the host gave; KN_STATUS 43 for none.
+// What the host gave; KN_STATUS_NULL_CONTEXT for none.
 KN_Context& KN_Required_Context(void* context);
 
-// Gives the host copies that it frees with KN_Shape_Free: both or, with KN_STATUS 2, neither.
-// `parentage` may be null.
+// Gives the host copies that it frees with KN_Shape_Free: both or, with
+// KN_STATUS_BOOKKEEPING_MEMORY, neither. `parentage` may be null.
 void KN_Shape_Hand_Out(KN_Context& context, const KN_SimplifiedShape& result, int32_t*& shape,
                        int32_t** parentage);
