@@ -17,7 +17,7 @@ namespace {
 
 constexpr double kMarginTolerances = 10;
 
-// How far around the queried features an area is kept, also in tolerances.
+// How far around a chunk and its queried features an area is kept, also in tolerances.
 constexpr double kKeptMargin = 1000;
 
 // A first child whose features cover more than this many times its area has gained nothing.
@@ -74,8 +74,9 @@ class Fetch {
   // Without an area the classes are only looked at.
   void other_classes(const KN_SearchArea& area, int32_t excluded = 0) {
     const bool of_areas = call_.pairing.second == KN_FTYPE_AREA && !call_.pairing.of_one_kind();
+    // The window takes in the chunk's own ground, for what vanishes there is reported too.
     if (chunk_ && !chunk_->whole_extent && of_areas && !call_.asks_disjoint())
-      around_queried_ = {inputs.first.image->extent,
+      around_queried_ = {KN_Mbr_Union(inputs.first.image->extent, KN_Shape_Box(area.get())),
                          kKeptMargin * call_.graph().params.xy_tolerance};
     const bool checks_all = !chunk_ && call_.pairing.first != KN_FTYPE_POINT;
     KN_GraphClass cls(call_.graph());

@@ -343,18 +343,18 @@ TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
             (std::vector{0., 0., 25.01, 25.01}));
 }
 
-// Splitting does not shrink an area that covers everything: its parent is run again, locked.
-// A chunk clips areas to the surroundings of its points. Of this one that leaves a corner within
-// the tolerance.
-TEST(RelateChunks, AnAreaDoesNotDropOutBecauseItIsClipped) {
+// A chunk clips areas to its surroundings. Of the first that leaves a corner within the tolerance.
+// The other vanishes, which is reported although no point is near.
+TEST(RelateChunks, AnAreaDropsOutOnlyWhenAllOfItVanishes) {
   const Shape area{Geometry::polygon,
-                   {ring(10.9996, 10.9996, 90, 90), ring(92, 5, 95, 8), ring(5, 92, 8, 95)}};
-  Session session({{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_AREAS, {area}}}},
+                   {ring(26.0096, 26.0096, 90, 90), ring(92, 5, 95, 8), ring(5, 92, 8, 95)}};
+  Session session({{{KN_CLASS_POINTS, {point(10, 10)}}, {KN_CLASS_AREAS, {area, kSpeck}}}},
                   DropOuts::wanted);
   EXPECT_EQ(session.relate(PA, kIntersects, {.start_level = 3}), Tuples{});
-  EXPECT_EQ(session.drop_outs(), Tuples{});
+  EXPECT_EQ(column(session.drop_outs(), 1), Ids{2});
 }
 
+// Splitting does not shrink an area that covers everything: its parent is run again, locked.
 TEST(RelateChunks, TakesBackASplitThatWasInVain) {
   Session session({{{KN_CLASS_AREAS, std::vector(4, box(1, 1, 99, 99))}}});
   session.inside().memory.allocation_limit = 5.05;
