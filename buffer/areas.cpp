@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <vector>
 
 #include "buffer/geodesic_input.h"
 #include "buffer/holes.h"
+#include "buffer/inlets.h"
 #include "buffer/log.h"
 #include "buffer/passes/area_pass.h"
 #include "buffer/passes/tracks.h"
@@ -130,14 +130,15 @@ void buffer_areas(KN_BufferOperation& op) {
 
   if (KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", profile.segment_ratio);
+  const bool closes_inlets = KN_Buffer_Inlet_Mouth(op) > 0;
   KN_BufferZoneList zones =
       op.globe
           ? KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments)
-          : KN_BufferZones_Init(profile.segment_ratio, false, op.reach, profile.angularity);
+          : KN_BufferZones_Init(profile.segment_ratio, closes_inlets, op.reach, profile.angularity);
 
   // Boundaries between neighbours that grow alike would be outlined in vain.
-  const bool dissolves_first =
-      planar && profile.all_positive && profile.uniform && op.loaded.features > 1;
+  const bool dissolves_first = planar && profile.all_positive && profile.uniform &&
+                               (op.loaded.features > 1 || closes_inlets);
   KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves_first);
   if (dissolves_first) {
     KN_Progress_Start_Sequence(op.context);
@@ -145,11 +146,9 @@ void buffer_areas(KN_BufferOperation& op) {
   }
 
   print_options(op);
-  std::vector halving_codes(std::begin(KN_AREA_HALVING_CODES), std::end(KN_AREA_HALVING_CODES));
-  // A fine arc whose radius is the distance has all its inner offsets meet in one place.
-  if (op.globe) halving_codes.push_back(OV_CRACK_OVERFLOW);
-  const KN_BufferPass last = KN_Buffer_Run_Zones(
-      op, zones, halving_codes, [&](KN_BufferPass& pass) { KN_Buffer_Areas_DoFeature(op, pass); });
+  const KN_BufferPass last =
+      KN_Buffer_Run_Zones(op, zones, KN_AREA_HALVING_CODES,
+                          [&](KN_BufferPass& pass) { KN_Buffer_Areas_DoFeature(op, pass); });
   if (erases_last)
     erase(op);
   else if (planar && !last.direct)

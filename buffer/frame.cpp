@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "buffer/geodesic_input.h"
+#include "buffer/inlets.h"
 #include "buffer/log.h"
 #include "buffer/outline/outline.h"
 #include "buffer/slivers.h"
@@ -349,6 +350,13 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
   const KN_RoleChange of_graph(op.context.buffer.tolerance_override, -1.0);
   auto dissolved = KN_Buffer_New_Cache(op);
   dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, dissolved.get());
+  if (const double mouth = KN_Buffer_Inlet_Mouth(op)) {
+    const auto closed = KN_Buffer_Close_Inlets(op, *dissolved, mouth);
+    discard(*dissolved);
+    dissolved = KN_Buffer_New_Cache(op);
+    dissolve_tiled(op, *closed, KN_OPTION_PARTS_SINGLE, dissolved.get());
+    discard(*closed);
+  }
 
   // A tip that is shorter than the tolerance of the buffer would not show in that.
   KN_BufferValues values = op.values;

@@ -51,6 +51,7 @@ KN_Status run(const SingleRun& single, const KN_Mbr* area, KN_Class* input, KN_C
 
     const auto request = KN_New_Request(context);
     KN_Request_Setup(*request, single.setup, {.images = {image.get()}});
+    request->control.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;  // nobody would divide the lines
     if (const int32_t status = process(request->control))
       throw KN_Status{KN_KIND_PROCESSOR, status};
     KN_Request_Load_Refs(*request, KN_Refs::All);

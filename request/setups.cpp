@@ -523,7 +523,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Areas_Dissolve_Into_Feature:
       return {{areas()}, kDissolve, OV_OP_OVERLAY};
     case Areas_Dissolve_FeatureCache:
-      return {{areas()}, kDissolve, OV_OP_DISSOLVE, 0, {kRefineGrid}};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE};
     case Areas_Dissolve_Batch:
       return {{areas()}, kDissolve, OV_OP_OVERLAY, kNoTolerance, {kQuiet}};
     case Areas_Dissolve_Planar:

@@ -87,15 +87,14 @@ class Attempt {
   // arc (walk.h) all meet in its centre: where they are too many for one dissolve, the line is
   // taken in pieces.
   KN_KeptShapes dissolve(const KN_Stretch& part, KN_LineOutline& outline, KN_BufferPieces pieces) {
-    const bool on_track = &context_ != &op_.context, makes_detours = run_.green_first();
+    const bool on_track = &context_ != &op_.context;
+    const bool divides = run_.green_first() && part.pieces <= part.count;
     const KN_Setup setup = on_track && !op_.options.one_sided() ? KN_Setup::Buffer_Dissolve
                                                                 : KN_Setup::Buffer_Raw_Dissolve;
     const KN_RefusalWatch watch;
     try {
-      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1},
-                                         {setup, on_track && !makes_detours, pieces});
+      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1}, {setup, !divides, pieces});
     } catch (const KN_Status& status) {
-      const bool divides = makes_detours && part.pieces <= part.count;
       if (status.code != OV_CRACK_OVERFLOW || !divides || watch.host_refused()) throw;
     }
     KN_KeptShapes group;

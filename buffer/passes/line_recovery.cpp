@@ -25,10 +25,9 @@ constexpr Retry kTrackRetries[] = {{"First", "mirror image", true},
                                    {"Second", "smaller tolerance", false, true, 0.5}};
 
 constexpr int32_t kRetried[] = {OV_FACE_SIDES, OV_NO_SUCH_RECORD, KN_STATUS_EMPTY_BUFFER,
-                                KN_STATUS_EMPTY_CIRCLE, OV_CRACK_OVERFLOW};
+                                KN_STATUS_EMPTY_CIRCLE};
 constexpr int32_t kRetriedOnTracks[] = {OV_FACE_SIDES, OV_STORE_CONTRADICTION,
-                                        KN_STATUS_EMPTY_BUFFER, KN_STATUS_EMPTY_CIRCLE,
-                                        OV_CRACK_OVERFLOW};
+                                        KN_STATUS_EMPTY_BUFFER, KN_STATUS_EMPTY_CIRCLE};
 
 class Recovery {
  public:

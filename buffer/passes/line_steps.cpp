@@ -105,9 +105,8 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
   for (KN_LineOutline& outline : outlines) KN_Buffer_Stage_Outline(op, image, outline);
   const KN_RefusalWatch watch;
   try {
-    const KN_BufferRun run = how.overloads
-                                 ? KN_Buffer_Dissolve_Image(image, how.setup, {OV_CRACK_OVERFLOW})
-                                 : KN_Buffer_Dissolve_Image(image, how.setup);
+    const KN_BufferRun run = how.overloads ? KN_Buffer_Dissolve_Image(image, how.setup)
+                                           : KN_Buffer_Dissolve_Image(image, how.setup, {});
     return results_of(op, *run, how.pieces);
   } catch (const KN_Status& status) {
     if (status.code != OV_FACE_SIDES || watch.host_refused()) throw;

@@ -29,9 +29,14 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   if (stretches.empty()) return;
 
   const double scrub_height = std::fmax(given.chord_height, values.chord_height);
-  const bool relies_on_rings = op_.previous && !op_.globe && feature.second_id != kSliverMark;
+  // Rings that a dissolve has made run around their inside. The outline of one among several ends
+  // at the ring itself, and a dissolve with a tolerance would open gaps between it and the area.
+  const bool meets_exactly =
+      images_.feature.records() == 1 || (op_.options.planar() && !on_tracks_);
+  const bool outer_side_only =
+      op_.previous && !op_.globe && feature.second_id != kSliverMark && meets_exactly;
   const Area area{
-      feature, {values, pass_.zone, no_clean, relies_on_rings}, {values.distance, scrub_height}};
+      feature, {values, pass_.zone, no_clean, outer_side_only}, {values.distance, scrub_height}};
   on_tracks_ ? draw_on_tracks(area, stretches) : draw_in_sequence(area, stretches);
   if (images_.group.records() > 0) dissolve_group(area);
   if (pile_.full()) empty_pile();
@@ -115,8 +120,7 @@ void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& str
 // A dissolve that completes the buffer, having had all its pieces, goes past the group.
 void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
   ++raw_dissolves;
-  const KN_BufferRun run =
-      KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve, {OV_CRACK_OVERFLOW});
+  const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve);
   if (completes)
     keep(*run, area, false);
   else

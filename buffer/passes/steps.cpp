@@ -13,10 +13,11 @@ namespace {
 
 constexpr int64_t kFewSegments = 1'000;
 
-// The inside of a ring is its right. What a later zone grows, a band too, covers that already, and
-// what it shrinks has nothing to lose on the left. The host's own rings are not relied on so far.
+// The inside of a ring is its right. On a globe, what a later zone grows, a band too, covers that
+// already, and what it shrinks has nothing to lose on the left.
 OvBufferSide needed_side(const KN_BufferOperation& op, const KN_AreaOutlining& how) {
-  if (how.zone.first() && !how.relies_on_rings) return OvBufferSide::full;
+  if (how.outer_side_only) return OvBufferSide::left;
+  if (!op.globe || how.zone.first()) return OvBufferSide::full;
   const bool grows = how.values.distance > 0 || op.options.overlay == KN_OPTION_ERASE;
   return grows ? OvBufferSide::left : OvBufferSide::right;
 }
@@ -140,6 +141,7 @@ KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
     KN_BufferRun request = KN_New_Request(*(*image).context);
     KN_Request_Setup(*request, setup, {.images = {&image.finish()}});
     request->control.UFGridOverload = overloaded;
+    if (overloaded) request->control.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;
     const KN_RefusalWatch watch;
     const KN_Status status = KN_Request_Run(*request);
     if (status.ok()) return request;

@@ -83,7 +83,7 @@ struct KN_AreaOutlining {
   KN_BufferValues values;
   KN_BufferZone zone;
   bool no_clean;                 // loops stay in
-  bool relies_on_rings = false;  // in a first zone too, since a dissolve has made them
+  bool outer_side_only = false;  // in the plane, where the area itself covers the inner one
 };
 
 // Gives the outline of a stretch to a sink. `vertices`, if given, takes those of the
@@ -97,9 +97,9 @@ void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutl
 using KN_BufferRun = KN_BlockPtr<KN_OverlayRequest>;
 
 // Finishes an image and runs a set-up over it. A run that fails with one of the codes is made once
-// more with an overloaded grid. Throws {3, status}.
+// more on a finer grid, where it takes crowded cells as they are. Throws {3, status}.
 KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
-                                      std::initializer_list<int32_t> retried = {});
+                                      std::initializer_list<int32_t> retried = {OV_CRACK_OVERFLOW});
 
 // Hands the polygons of a run to a sink. Its slot must be current.
 void KN_Buffer_Write(const KN_BufferOperation& op, KN_OverlayRequest& run,

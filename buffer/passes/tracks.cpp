@@ -70,8 +70,7 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
     const auto bands_of = [&](const KN_Stretch& stretch, const KN_DrawStretch& draw) {
       outlines.renew();
       draw(track, stretch, image, outlines);
-      const KN_BufferRun run =
-          KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve, {OV_CRACK_OVERFLOW});
+      const KN_BufferRun run = KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve);
       std::vector<KN_KeptShape> bands;
       KN_Buffer_Write(op, *run, writing, [&](KN_Feature& band) { bands.emplace_back(band); });
       return bands;

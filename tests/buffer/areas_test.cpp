@@ -134,6 +134,18 @@ TEST_F(AreaBufferTest, KeepsLoopsThatAreAllThatCoversTheirInside) {
   EXPECT_GT(inside().buffer.counts.loops_removed, 0);
 }
 
+// What the first zone leaves of the hole is outlined in the second.
+TEST_F(AreaBufferTest, LaterZonesOpenNoGapsBesideAHole) {
+  add(areas, "a", Geometry::polygon,
+      {star({50, 50}, 900, [](int) { return 30; }),
+       reversed(star({50, 50}, 450, [](int k) { return 10 + k % 2 * 0.1; }))});
+  opened(areas);
+  inside().callbacks.Transform_Feature = [](void*, bool, KN_Feature*) { return KN_OK; };
+  ASSERT_EQ(buffer(19, 0.5, {kNonPlanar}), KN_OK);
+  EXPECT_EQ(zones_begun, 2);
+  EXPECT_EQ(together(new_areas).parts.size(), 1u);
+}
+
 TEST_F(AreaBufferTest, HalvesTheZoneForASquareHoleThatAllButCloses) {
   add(areas, "a", Geometry::polygon,
       {star({50, 50}, 8, [](int) { return 50; }), reversed(box(40, 40, 60, 60))});
@@ -172,6 +184,17 @@ TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
 }
 
 // Features of a few tolerances that touch and overlap, by distances of that size.
+TEST_F(AreaBufferThreads, AFineCoastTakesOneZoneWhicheverWayItRuns) {
+  const Part coast = star({50, 50}, 2000, [](int i) { return i % 4 ? 30 : 31; });
+  for (const Part& ring : {coast, reversed(coast)}) {
+    areas.features.clear();
+    add(areas, "a", Geometry::polygon, {ring});
+    ASSERT_EQ(buffer(60, 0.6), KN_OK);
+    EXPECT_EQ(zones_begun, 2);  // with the dissolve of the input
+    EXPECT_LE(error(60), 0.7);
+  }
+}
+
 TEST(DenseBuffers, EndWellAndCoverWhatIsClearlyInside) {
   const SmallMachine machine;
   for (const uint32_t seed : dense::seeds(100)) {

@@ -70,4 +70,14 @@ TEST_F(PointBufferTest, WhatGivesNoCircle) {
   EXPECT_EQ(news(), "");
 }
 
+// The cells follow the extent, so that one stray point crowds a whole town into one of them.
+TEST_F(PointBufferTest, ATownBesideAStrayPointIsBuffered) {
+  host.params.extent = {0, 0, 1e6, 1e6};
+  Part town{{9e5, 9e5}};
+  for (int i = 0; i < 400; ++i) town.push_back({10 + i % 20 * 0.5, 10 + i / 20 * 0.5});
+  add(points, "town", Geometry::multipoint, {town});
+  ASSERT_EQ(buffer(1, kNonPlanar), KN_OK);
+  EXPECT_NEAR(area_of(new_areas), 9.5 * 9.5 + 4 * 9.5 + 2 * kCircle / 100, 1);
+}
+
 }  // namespace
