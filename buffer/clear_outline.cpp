@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/nearest.h"
@@ -13,11 +12,11 @@
 #include "host/service_hooks.h"
 #include "host/shape_measures.h"
 #include "ovproc/base/coords.h"
+#include "ovproc/base/tolerances.h"
 
 namespace {
 
-constexpr double kReach = std::numbers::sqrt2;  // of a dissolve, in tolerances
-constexpr double kFinestTolerance = 6;          // grid units; a run takes a finer grid for less
+constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
 constexpr int32_t kMostPoints = 2000;
 constexpr std::size_t kFewestDelooped = 20;  // points
 
@@ -196,7 +195,7 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   if (op.globe || op.host_transforms || op.tracks || op.to_lines || keeps_values ||
       layout.parts > 1 || (!layout.has_parts() && layout.points > 1) ||
       layout.points > kMostPoints || !(on_grid >= kFinestTolerance) ||
-      !(values.distance > 2 * kReach * tolerance))
+      !(values.distance > 2 * kClusterReach * tolerance))
     return std::nullopt;
   std::vector<OvCoord> points = points_of(feature.shape, layout);
   if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;
@@ -209,7 +208,7 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return std::nullopt;
   }
-  const double reach = kReach * on_grid;
+  const double reach = kClusterReach * on_grid;
   if (!draw_together(ring, reach) || !turn_to_start(ring) || !is_clear(ring, 2 * reach))
     return std::nullopt;
   return shape_of(ring, outline);

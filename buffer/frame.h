@@ -41,8 +41,9 @@ struct KN_BufferOptions {
   std::string log_lines() const;  // of planarity, parts and integration
 };
 
-// Without defaults, except that of the integration. Throws KN_STATUS 215, 216, 97, 99, 211 and 96,
-// in that order.
+// Without defaults, except that of the integration. Throws KN_STATUS_SIDE, KN_STATUS_END,
+// KN_STATUS_PLANARITY, KN_STATUS_PARTS, KN_STATUS_INTEGRATE and KN_STATUS_OVERLAY_TYPE, in that
+// order.
 KN_BufferOptions KN_Buffer_Choose_Options(KN_BufferOptions given);
 
 // The area of interest; null also for one with a side of the empty extent.
@@ -57,8 +58,8 @@ struct KN_BufferEllipsoid {
   double axis, flattening, meridian;
 };
 
-// The globe of a geodesic call, and none for another. Throws KN_STATUS 258 unless the area of
-// interest lies in its span, then {3, 280} and {3, 281}.
+// The globe of a geodesic call, and none for another. Throws KN_STATUS_OUTSIDE_SPAN unless
+// the area of interest lies in its span, then OV_GEODESIC_FLATTENING and OV_GEODESIC_AXIS.
 std::optional<OvGlobe> KN_Buffer_Choose_Globe(const std::optional<KN_BufferEllipsoid>& ellipsoid,
                                               const KN_Mbr* area);
 
@@ -128,7 +129,7 @@ KN_Status KN_Buffer_Run(const KN_BufferKind& kind, const KN_BufferCall& call,
                         const std::function<void(KN_BufferOperation& op)>& work);
 
 // Reads the input into the cache, and shows each feature that has vertices to the visitor. False
-// when there is none such. Throws {3, 279} for one outside the span of a globe.
+// when there is none such. Throws OV_GEODESIC_OUTSIDE for one outside the span of a globe.
 bool KN_Buffer_Load(KN_BufferOperation& op, const std::function<void(const KN_Feature&)>& visit);
 
 // How far outlines may pass their distance in this graph, since every zone rounds.

@@ -7,12 +7,12 @@
 
 #include "buffer/frame.h"
 
-// Throws {3, 279} for a shape with a vertex outside the span.
+// Throws OV_GEODESIC_OUTSIDE for a shape with a vertex outside the span.
 void KN_Buffer_Check_Span(const OvGlobe& globe, const int32_t* shape);
 
 // Gives the operation its loaded lines or areas in flat pieces, with Z and M interpolated and all
 // vertices inside the span. Lines are parted where they cross its edge, and lose their parentage.
-// Throws {3, 283} for a globe too large for the chord height.
+// Throws OV_GEODESIC_TOO_FINE for a globe too large for the chord height.
 void KN_Buffer_Cut_Input(KN_BufferOperation& op);
 
 // Makes the weeded lines of the zone's input the new input, and takes their segment ratio into the

@@ -10,9 +10,9 @@
 #include "ovproc/base/coord_pair.h"
 
 // Marks the holes that are at most two chord heights wider than the distance closes, and counts
-// them and all holes in the statistics. Throws {2, 308} for a square hole so near that width that a
-// dissolve could go either way, and {2, 370} when the first of several rings is a hole or one has
-// no points. The marks made until then stay.
+// them and all holes in the statistics. Throws KN_STATUS_HOLE_UNDECIDED for a square hole so near
+// that width that a dissolve could go either way, and KN_STATUS_FIRST_RING when the first of
+// several rings is a hole or one has no points. The marks made until then stay.
 void KN_Buffer_Count_Closing_Holes(int32_t* polygon, const KN_BufferValues& values,
                                    KN_BufferRunStats& stats);
 
@@ -25,8 +25,8 @@ void KN_Buffer_Unmark_Holes(int32_t* polygon);
 int32_t KN_Buffer_Group_Scrub(int32_t* buffer, const int32_t* source, const KN_BufferValues& values,
                               const OvGlobe* globe = nullptr);
 
-// {2, 371} when a vertex of the band around a line lies beside one of its segments, and nearer to
-// that than the distance less ten chord heights.
+// KN_STATUS_BAND_TOO_NARROW when a vertex of the band around a line lies beside one of its
+// segments, and nearer to that than the distance less ten chord heights.
 KN_Status KN_Buffer_Zone_Geodesic_Check(const int32_t* band, std::span<const OvCoord> line,
                                         const KN_BufferValues& values, const OvGlobe& globe);
 

@@ -19,7 +19,7 @@ class KN_BufferLog {
   FILE*& stream_;
 };
 
-// Writes identifiers and rows. Throws KN_STATUS 210 for an attribute of no known type.
+// Writes identifiers and rows. Throws KN_STATUS_LOGGED_ATTRIBUTE for one of no known type.
 void KN_BufferLog_Dump_Feature(const KN_Context& context, const KN_Feature& feature);
 
 // The same behind the status with which the feature has failed.

@@ -10,7 +10,8 @@ struct KN_BufferValues {
   double distance, chord_height;
 };
 
-// Throws KN_STATUS 218 for a distance that is not finite and 219 for a chord height that is NaN.
+// Throws KN_STATUS_DISTANCE for a distance that is not finite, and KN_STATUS_CHORD_HEIGHT for a
+// chord height that is NaN.
 void KN_Buffer_Require_Numbers(const KN_BufferValues& values);
 
 // The largest that the next function gives.
@@ -21,7 +22,7 @@ double KN_Buffer_Geodesic_Chord_Height(const KN_BufferValues& values);
 
 // Fits the chord height to a whole number of circle points, and sets the context's tolerance
 // override: twice that height or the graph's tolerance, times the zone's factor. Changes nothing
-// unless both values are numbers. Throws {2, 212} for a distance of 0.
+// unless both values are numbers. Throws KN_STATUS_RADIUS for a distance of 0.
 //
 // With a globe the height is the geodesic one, no distance is refused, and the tolerance is what
 // the height measures in the input's extent, or in the one given.
@@ -33,8 +34,8 @@ void KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, KN_Context& context,
                                    KN_BufferValues& values, KN_ToleranceGrid grid = {});
 
 // The values in a feature's first row, if it has one of them; the operation's stand in for the
-// other and for 0. The chord height is as the row has it. Throws KN_STATUS 29 for a value of no
-// type.
+// other and for 0. The chord height is as the row has it. Throws
+// KN_STATUS_ATTRIBUTE_TYPE for a value of no type.
 std::optional<KN_BufferValues> KN_Buffer_Own_Values(const KN_Feature& feature,
                                                     const KN_BufferValues& of_operation);
 

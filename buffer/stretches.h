@@ -20,7 +20,7 @@ using KN_StretchTable = std::vector<KN_Stretch>;
 
 // Cuts the records of an image's table into stretches of `limit` vertices. The last of a record has
 // up to ten more, and at least twelve unless it is the only one. Records without vertices get none,
-// nor with `skips_single` those of one. Throws KN_STATUS 20.
+// nor with `skips_single` those of one. Throws KN_STATUS_RESULT_RECORD.
 KN_StretchTable KN_StretchTable_Fill(const KN_ClassImage& image, KN_FTYPE kind, int32_t limit,
                                      bool skips_single);
 

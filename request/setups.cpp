@@ -1,6 +1,5 @@
 #include "request/setups.h"
 
-#include <cmath>
 #include <cstdio>
 #include <string>
 
@@ -722,7 +721,7 @@ double tolerance_of(const KN_OverlayRequest& request, int32_t traits, double of_
   if (traits & kToleranceOfContext && context.tolerance_override >= 0)
     return context.tolerance_override;
   if (traits & kToleranceOfZone) return of_graph * context.tolerance_factor;
-  if (traits & kToleranceOfSeam) return of_graph / std::sqrt(2.0);
+  if (traits & kToleranceOfSeam) return of_graph / kClusterReach;
   if (traits & kToleranceOfIdentity) {
     const OvCoordConversion& model = request.model;
     return 2 * ov_coord_from_grid(kMinXYGridTolerance, 0, model.xy.scale, model.xy.inverse_scale,

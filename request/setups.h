@@ -177,7 +177,8 @@ struct KN_SetupInput {
   KN_OPTION gaps = KN_OPTION_GAPS_KEEP;
   KN_OPTION ends = KN_OPTION_DEFAULT;
 
-  // The current tile of a tiled operation. Set-ups that need one throw KN_STATUS 164 without.
+  // The current tile of a tiled operation. Set-ups that need one throw KN_STATUS_NO_CURRENT_TILE
+  // without.
   const KN_TileStatus* tile = nullptr;
 
   // The output root of the earlier run whose results are the layers, or a coverage.
@@ -189,6 +190,6 @@ struct KN_SetupInput {
   std::span<const int32_t> class_flags = {};
 };
 
-// Throws KN_STATUS 102 for more than 50 types of rules in a row, and 133 when a rule for lines or
-// areas names a class of points.
+// Throws KN_STATUS_RULE_TYPES for more than 50 types of rules in a row, and
+// KN_STATUS_POINT_CLASS_RULE when a rule for lines or areas names a class of points.
 void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup setup, const KN_SetupInput& input);

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Hands the context to `change`; {2, 3} when the host gave none.
+// Hands the context to `change`; KN_STATUS_NULL_ITEM when the host gave none.
 template <class Change>
 KN_Status with_context(void* context, Change&& change) {
   if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};

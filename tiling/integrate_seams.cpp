@@ -1,7 +1,6 @@
 #include "tiling/integrate_seams.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "host/progress.h"
 #include "tiling/base/border_stretches.h"
@@ -45,7 +44,7 @@ void join_pieces(const SeamStage& stage, KN_IntegrationSeams& seams) {
   const auto adjust = [&](OverlayControlData& control) {
     const double drift = kCornerDrift / params.xy_scale;
     control.Tolerance =
-        stage.kind == KN_FTYPE_AREA ? std::min(drift, params.xy_tolerance / std::sqrt(2.0)) : 0;
+        stage.kind == KN_FTYPE_AREA ? std::min(drift, params.xy_tolerance / kClusterReach) : 0;
     control.GraphKindFlag = of_lines && seam.context->settings.z_method == KN_ADJUST_SPREAD;
   };
   const auto write = [&](KN_ResultWriter& writer, int32_t) {

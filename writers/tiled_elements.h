@@ -23,8 +23,9 @@ struct KN_TileOutput {
   KN_FeatureSink add;              // takes the final features
 };
 
-// Calls write(sink) after KN_Write_Start. Throws {2, 52} for a class that the graph does not list,
-// KN_STATUS 164 without a tile and 42 for a source that is in no image.
+// Calls write(sink) after KN_Write_Start. Throws KN_STATUS_CLASS_NOT_IN_GRAPH for a class that the
+// graph does not list, KN_STATUS_NO_CURRENT_TILE without a tile, and KN_STATUS_NO_SUCH_FEATURE for
+// a source that is in no image.
 void KN_Write_Tile_Elements(KN_ResultWriter& writer, const KN_TileOutput& output,
                             const std::function<void(const KN_ElementSink& sink)>& write);
 

@@ -21,8 +21,8 @@ class KN_AreaRedPass {
   // this returns.
   void buffer(KN_Feature& area, const KN_BufferValues& given, bool no_clean);
 
-  // Dissolves what has piled up. Throws KN_STATUS 220 when nothing is left of buffers that are to
-  // be one feature.
+  // Dissolves what has piled up. Throws KN_STATUS_EMPTY_BUFFER when nothing is left of buffers
+  // that are to be one feature.
   void finish();
 
   int32_t raw_dissolves = 0, group_dissolves = 0;

@@ -12,8 +12,8 @@
 #include "buffer/stretches.h"
 
 // An image with one table, and the slot of the context that holds it: the first that is free when
-// the image is first used, which throws KN_STATUS 31 and 53. A run over the image leaves its
-// results there too, so renewing frees both.
+// the image is first used, which throws KN_STATUS_CHANNEL_OPEN and KN_STATUS_NO_IMAGE_MEMORY. A run
+// over the image leaves its results there too, so renewing frees both.
 class KN_WorkImage {
  public:
   KN_WorkImage(KN_Context& context, KN_Graph& graph, KN_FTYPE kind = KN_FTYPE_AREA);

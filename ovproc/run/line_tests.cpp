@@ -30,8 +30,8 @@ int32_t prepare(OvWorkArea& work, const OverlayControlData& request, int32_t& ch
 
 int32_t make_planar(OvWorkArea& work) {
   ov_ugrid_size(work);
-  return ov_crack_cluster(work, {.min_iterations = work.params->markers.extra_merge_repel ? 2 : 1,
-                                 .repels = false});
+  return ov_crack_cluster(
+      work, {.min_iterations = work.params->markers.extra_merge_repel ? 2 : 1, .repels = false});
 }
 
 bool share_all_segments(OvWorkArea& work) {

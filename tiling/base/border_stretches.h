@@ -13,5 +13,6 @@
 //
 // What is left of a piece is staged anew and takes its place in the store; a new end gets the tag
 // of the part that goes on from there. The store is flattened and the seam image finished, and so
-// they are afterwards. Throws {3, 289} for a part without end tags, and what the image throws.
+// they are afterwards. Throws OV_NO_SUCH_PIECE for a part without end tags, and what the image
+// throws.
 void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam);

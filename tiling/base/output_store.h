@@ -4,8 +4,8 @@
 // another tile has made too, or has made a piece of. One store serves one kind of output for one
 // call.
 //
-// Missing memory gives KN_STATUS 2. Only KN_Seam_Add_Piece takes a lock; whatever else changes the
-// store is called while no track runs.
+// Missing memory gives KN_STATUS_BOOKKEEPING_MEMORY. Only KN_Seam_Add_Piece takes a lock; whatever
+// else changes the store is called while no track runs.
 
 #include <compare>
 #include <set>
