@@ -142,6 +142,7 @@ KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& gr
   KN_ClassImage_Finish_Tables(*image);
   return image;
 }
+
 KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
                                                const KN_Mbr& frame) {
   return KN_Tile_Frame_Image(context, graph, frame, frame);

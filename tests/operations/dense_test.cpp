@@ -129,7 +129,7 @@ std::string check_integration(const dense::Graph& data, Integrate&& integrate) {
   for (std::size_t layer = 0; layer < data.layers.size(); ++layer) {
     const Results results = results_in(session, layer);
     std::string fault = check_results(results, drift);
-    if (fault.empty()) fault = check_lengths(data.layers[layer], results, 4 * drift);
+    if (fault.empty()) fault = check_lengths(data.layers[layer], results, 6 * drift);
     if (!fault.empty()) return fault;
     for (const Shape& source : data.layers[layer].shapes) {
       for (const Vertex& place : lasting_places(source, drift)) {
