@@ -7,12 +7,10 @@
 #include "request/result_writer.h"
 #include "runtime/status.h"
 
-constexpr int32_t kTupleWords = sizeof(KN_ParentageTuple) / sizeof(int32_t);
-
 KN_KeptShape::KN_KeptShape(const KN_Feature& feature)
     : shape_(feature.shape, feature.shape + KN_Shape_Read_Layout(feature.shape).words) {
   if (const int32_t* block = feature.parentage)
-    parentage_.assign(block, block + 1 + int64_t{kTupleWords} * block[0]);
+    parentage_.assign(block, block + KN_Parentage_Words(*block));
 }
 
 KN_Feature KN_KeptShape::feature() {

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr int32_t kTupleWords = 3;
-
 OvCoordValue graph_value(double scale, double origin) {
   OvCoordValue value;
   value.present = scale != 0;
@@ -40,14 +38,10 @@ void KN_Assembly::clear() {
   clear_each(xy, z, m, ids, parentage, part_starts);
 }
 
-int64_t KN_Assembly_Parentage_Words(const KN_Assembly& assembly) {
-  return 1 + int64_t{kTupleWords} * assembly.parentage.count;
-}
-
 int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom& room,
                                     KN_MemoryCache* cache) {
   if (!assembly.parentage.count) return nullptr;
-  const int64_t words = KN_Assembly_Parentage_Words(assembly);
+  const int64_t words = KN_Parentage_Words(assembly.parentage.count);
   room.reserve(words, cache);
   *room.words() = assembly.parentage.count;
   std::memcpy(room.words() + 1, assembly.parentage.words(), (words - 1) * sizeof(int32_t));

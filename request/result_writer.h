@@ -28,6 +28,11 @@ struct KN_ParentageTuple {
   int32_t source;
 };
 
+// The size of a parentage block: the number of its tuples, then these.
+constexpr int64_t KN_Parentage_Words(int64_t tuples) {
+  return 1 + tuples * int64_t{sizeof(KN_ParentageTuple) / sizeof(int32_t)};
+}
+
 // What matters of an area, and how far beyond that a clip keeps it (polygon_clip.h).
 struct KN_ClipWindow {
   KN_Mbr wanted;
@@ -51,9 +56,6 @@ struct KN_Assembly {
   int32_t parts() const { return part_starts.count; }
   void clear();
 };
-
-// The size of the assembled parentage as a block: a count, then the tuples.
-int64_t KN_Assembly_Parentage_Words(const KN_Assembly& assembly);
 
 // Makes the block of the assembled parentage in the given room; null when there is none.
 int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom& room,

@@ -127,18 +127,13 @@ bool splits(Verdict verdict) {
 // A track writes the failures of its tiles to its own log. One that ends the operation comes to the
 // engine log with that.
 template <class Run>
-KN_Status attempt(int32_t track, Run&& run) {
+KN_Status run_on_track(int32_t track, Run&& run) {
   const KN_Status status = KN_Guarded([&] {
     run();
     return KN_OK;
   });
-  if (!status.ok() && KN_Log_Enabled()) {
-    constexpr char kLine[] = "Status %d/%d\n";
-    if (track)
-      KN_Log_Print(KN_Log_Stream(track), kLine, status.kind, status.code);
-    else
-      KN_Log_Print_Both(kLine, status.kind, status.code);
-  }
+  if (!status.ok() && KN_Log_Enabled())
+    KN_Log_Print(KN_Log_Stream(track), "Status %d/%d\n", status.kind, status.code);
   return status;
 }
 
@@ -258,7 +253,7 @@ void run_track(int32_t track, KN_TileTree& tree, KN_TileRules rules, const KN_Tr
   KN_TileStatus copy;
   while (KN_Tile* tile = pop_tile(tree, track, copy)) {
     poll.ask_when_due(tree.graph);
-    const KN_Status status = attempt(track, [&] {
+    const KN_Status status = run_on_track(track, [&] {
       print_tile(track, copy);
       const KN_TrackContext context(*tree.graph.context);
       steps.run(*context, track, copy);
@@ -282,7 +277,7 @@ void KN_Tiles_Run(KN_TileTree& tree, KN_TileRules rules, const KN_TileSteps& ste
   while (KN_Tile* tile = KN_TileTree_Next_Tile(tree)) {
     poll.ask_when_due(tree.graph);
     KN_TileOutlines outlines{tile->extent};
-    const KN_Status status = attempt(0, [&] { outlines = steps.run(*tile); });
+    const KN_Status status = KN_Run_Operation([&] { outlines = steps.run(*tile); });
     channels.current = drivers_cache;
 
     const Verdict verdict = judge(rules, tree, *tile, status);

@@ -3,16 +3,16 @@
 #include <cstring>
 
 #include "host/shape_buffer.h"
+#include "request/result_writer.h"
 
 KN_FeatureCopies::KN_FeatureCopies(std::size_t room)
     : room_(std::make_unique_for_overwrite<std::byte[]>(room)), memory_(room_.get(), room) {}
 
 void KN_FeatureCopies::add(const KN_Feature& feature) {
-  constexpr int32_t kTupleWords = 3;
   KN_Feature made = feature;
   made.shape = copy(feature.shape, KN_Shape_Read_Layout(feature.shape).words);
   if (const int32_t* const parentage = feature.parentage)
-    made.parentage = copy(parentage, 1 + std::size_t{kTupleWords} * *parentage);
+    made.parentage = copy(parentage, KN_Parentage_Words(*parentage));
   if (feature.rows) made.rows = copy_rows(feature.rows);
   features_.push_back(made);
 }

@@ -104,7 +104,7 @@ class Simplification {
     KN_SimplifiedShape result{.shape = read_shape(*writer), .clean = clean_};
     KN_ResultWriter_Copy_Segment_Parentage(*writer);
     if (const int32_t* block = writer->feature.parentage)
-      result.parentage.assign(block, block + KN_Assembly_Parentage_Words(writer->assembly));
+      result.parentage.assign(block, block + KN_Parentage_Words(*block));
     return result;
   }
 
