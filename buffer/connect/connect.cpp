@@ -61,6 +61,19 @@ const KN_Feature* needed_whole(KN_BufferOperation& op, const InputLine& line) {
   return has_circle ? knfeaturecache_Get_Feature(op.inputs(), line.id) : nullptr;
 }
 
+// Where lines cross, the run would give each of them a vertex, which a round buffer on both sides
+// has no use for and would pay for dearly in a crowd. So for those it only puts them on the grid.
+KN_BufferRun run_over(KN_BufferOperation& op, KN_ClassImage& lines) {
+  const KN_BufferOptions& options = op.options;
+  if (options.one_sided() || options.flat() || op.target.has_m)
+    return KN_Run_Setup(KN_Setup::Buffer_Lines_OneSided, {.images = {&lines}});
+  KN_BufferRun request = KN_New_Request(op.context);
+  KN_Request_Setup(*request, KN_Setup::Copy_Lines, {.images = {&lines}});
+  if (const int32_t status = Ovproc_Copy_Lines(request->control))
+    throw KN_Status{KN_KIND_PROCESSOR, status};
+  return request;
+}
+
 // Turns the results of the run into arcs, and chains of arcs into lines.
 class Connector {
  public:
@@ -174,8 +187,7 @@ KN_LineConnection KN_Buffer_Lines_Connect(KN_BufferOperation& op) {
   auto chains = std::make_unique<knfeaturecache>(op.input, kBufferCacheSlot);
   KN_WorkImage image(op.context, op.graph, KN_FTYPE_LINE);
   std::vector<InputLine> lines = load_lines(op, image);
-  const KN_BufferRun run =
-      KN_Run_Setup(KN_Setup::Buffer_Lines_OneSided, {.images = {&image.finish()}});
+  const KN_BufferRun run = run_over(op, image.finish());
   KN_Request_Load_Refs(*run, KN_Refs::Arc_Node);
 
   const auto writer = KN_New_Writer(*run, *image);

@@ -1,7 +1,8 @@
 #pragma once
 
-// The connection of input lines: one run puts them on the grid and lets their ends meet, and each
-// chain of them (work.h) becomes a line.
+// The connection of input lines: one run puts them on the grid, and each chain of them (work.h)
+// becomes a line. For a buffer on one side or with flat ends the run also lets ends meet that lie
+// within the tolerance.
 
 #include "buffer/connect/work.h"
 #include "buffer/frame.h"
