@@ -131,14 +131,16 @@ void buffer_areas(KN_BufferOperation& op) {
   if (KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", profile.segment_ratio);
   const bool closes_inlets = KN_Buffer_Inlet_Mouth(op) > 0;
-  KN_BufferZoneList zones =
-      op.globe
-          ? KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments)
-          : KN_BufferZones_Init(profile.segment_ratio, closes_inlets, op.reach, profile.angularity);
-
   // Boundaries between neighbours that grow alike would be outlined in vain.
   const bool dissolves_first = planar && profile.all_positive && profile.uniform &&
                                (op.loaded.features > 1 || closes_inlets);
+
+  // What has been dissolved is outlined on one side, with so few loops that one zone does for it.
+  const double angularity = dissolves_first ? KN_NO_ANGULARITY : profile.angularity;
+  KN_BufferZoneList zones =
+      op.globe
+          ? KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments)
+          : KN_BufferZones_Init(profile.segment_ratio, closes_inlets, op.reach, angularity);
   KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves_first);
   if (dissolves_first) {
     KN_Progress_Start_Sequence(op.context);

@@ -197,17 +197,28 @@ bool draw(Run& run, const OvBufferLine& line, const OvBufferStyle& style, bool d
   return pen.crossed_edge();
 }
 
+bool runs_clockwise(std::span<const OvCoord> ring) {
+  double twice_area = 0;
+  for (std::size_t i = 2; i < ring.size(); ++i)
+    twice_area += (ring[i].x - ring[0].x) * (ring[i - 1].y - ring[0].y) -
+                  (ring[i - 1].x - ring[0].x) * (ring[i].y - ring[0].y);
+  return twice_area > 0;
+}
+
 // Around a ring whose inside is covered already: the offset of its outer side is enough. Where
 // there are other rings it must not cover what lies in it, and is closed along the ring.
-void draw_outer_side(Run& run, const OvBufferLine& line, OvBufferStyle style, bool is_only_ring) {
+void draw_outer_side(Run& run, const OvBufferLine& line, OvBufferStyle style, bool is_only_ring,
+                     bool deloops) {
   std::vector<OvCoord> points(line.points.begin(), line.points.end());
   points.push_back(points[1]);  // the turn at the start belongs to the outline
   const OvBufferLine ring{points};
-  style.side = OvBufferSide::left;
-  style.caps = {false, false};
+  if (!runs_clockwise(line.points)) style.side = OvBufferSide::left;  // a hole (walk.h)
   OvPlanarPen pen(run.outline, ring, style);
   ov_buffer_line_side_pass1(pen, ring, style);
-  is_only_ring ? run.outline.close() : pen.close_along_line();
+  if (deloops) ov_buffer_deloop_line(run.outline, ring, style);
+  if (!is_only_ring)
+    for (int32_t i = ring.last(); i >= 0; --i) run.outline.emit_point(points[i], i);
+  run.outline.close();
 }
 
 // Each point has its own pole to heed, whatever the box of its feature says.
@@ -292,7 +303,7 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
     const bool is_whole_ring =
         line.points.size() > 3 && line.closed() && line.values.empty() && line.sources.empty();
     if (!run.globe && needed == OvBufferSide::left && is_whole_ring)
-      draw_outer_side(run, line, style, is_only_ring);
+      draw_outer_side(run, line, style, is_only_ring, !request.SkipDelooping);
     else
       draw(run, line, style,
            !request.SkipDelooping && (run.globe || line.points.size() > kShortRing));

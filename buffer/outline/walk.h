@@ -8,10 +8,10 @@
 // as an open line with two caps. What that encloses twice or backwards lies inside the buffer, so
 // the dissolve's count of windings makes both right: it is the number of stretches of the line
 // within reach of a place. A straight step leaves out the wedge between itself and the line's
-// vertex, though, which only the whole of a round outline makes up for. So a one-sided outline goes
-// by way of the vertex. One with flat ends does so at corners alone, since many such detours would
-// all cross each other; at other joins it follows the arc back, and of its caps it keeps what is
-// not an end's own land (line_end.h).
+// vertex, though, which only the whole of a round outline makes up for, or the way around all of an
+// area. So a one-sided outline goes by way of the vertex, and so does that of a hole. One with flat
+// ends does so at corners alone, since many such detours would all cross each other; at other joins
+// it follows the arc back, and of its caps it keeps what is not an end's own land (line_end.h).
 
 #include <optional>
 
