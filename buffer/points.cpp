@@ -7,11 +7,12 @@
 
 #include "buffer/clear_outline.h"
 #include "buffer/log.h"
-#include "buffer/passes/steps.h"
+#include "buffer/passes/tracks.h"
 #include "glenvor/buffers.h"
 #include "host/mbr.h"
 #include "host/progress.h"
 #include "host/shape_measures.h"
+#include "tiling/tracks.h"
 
 namespace {
 
@@ -91,6 +92,8 @@ void buffer_each(KN_BufferOperation& op) {
 }
 
 void buffer_points(KN_BufferOperation& op) {
+  std::optional<KN_BufferTrackChoice> tracks;  // for the last dissolve
+  if (op.options.planar()) tracks.emplace(op, KN_Tracks_For_Cores);
   if (!load(op)) return;
   KN_Buffer_Fit_Graph(op, 0);
   KN_Progress_Add_Sequences(op.context, &op.graph, 1);

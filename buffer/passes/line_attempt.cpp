@@ -146,8 +146,9 @@ class Attempt {
 
   KN_LineResult red() {
     if (run_.red_only()) return {finish_alone()};
-    return op_.tracks ? KN_LineResult{.polygons = draw_on_tracks()}
-                      : KN_LineResult{.outlines = draw_all()};
+    const bool on_track = &context_ != &op_.context;
+    return op_.tracks && !on_track ? KN_LineResult{.polygons = draw_on_tracks()}
+                                   : KN_LineResult{.outlines = draw_all()};
   }
 
   KN_KeptShapes finish_alone() {
@@ -161,10 +162,9 @@ class Attempt {
             op_, context_, outlines, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
       KN_OutlinePile pile;
       for (KN_LineOutline& outline : outlines) pile.add(std::move(outline));
-      pile.each_group(op_.graph.params.extent, [&](std::span<KN_LineOutline> group) {
+      for (std::vector<KN_LineOutline>& group : pile.take_groups(op_.graph.params.extent))
         std::ranges::move(KN_Buffer_Dissolve_Outlines(op_, context_, group, kGroupDissolve),
                           std::back_inserter(polygons));
-      });
     }
     polygons =
         KN_Merge_Neighbours({context_, op_.graph, op_.staged, op_.target}, std::move(polygons));

@@ -16,131 +16,135 @@ namespace {
 
 constexpr int32_t kStepsPerReport = 500;
 
-// What both passes do with the lines of a zone. On tracks it is used under the action lock.
-class Zone {
+// Buffers the lines of a zone. Buffers go to the operation, outlines to a pile that is dissolved
+// group by group. Tracks that share the lines use all of it under the action lock.
+class LinePass {
  public:
-  Zone(const KN_LineRun& run, KN_BufferPass& pass)
-      : run(run), op(run.op), pass(pass), input(op.zone_input()), given_(op.values) {
-    KN_Buffer_Adjust_Chord_Height(op.graph, op.context, given_);
-    knfeaturecache_Finish(input);
-    KN_Progress_Set_Steps(op.context, &op.graph, input.features);
+  LinePass(const KN_LineRun& run, KN_BufferPass& pass)
+      : run_(run), op_(run.op), pass_(pass), input_(op_.zone_input()), given_(op_.values) {
+    KN_Buffer_Adjust_Chord_Height(op_.graph, op_.context, given_);
+    knfeaturecache_Finish(input_);
+    KN_Progress_Set_Steps(op_.context, &op_.graph, input_.features);
   }
 
+  std::vector<int64_t> run_in_sequence() {
+    int32_t done = 0;
+    while (KN_Feature* feature = knfeaturecache_Next_Feature(input_)) {
+      buffer(*feature, run_.green_first());
+      if (pile_.full()) empty_pile();
+      if (++done % kStepsPerReport == 0) KN_Progress_Steps_Completed(op_.context, kStepsPerReport);
+    }
+    finish();
+    KN_Progress_Steps_Completed(op_.context, input_.features - (done - done % kStepsPerReport));
+    return std::move(dropped_);
+  }
+
+  std::vector<int64_t> run_on_tracks() {
+    for (share_lines(); pile_.full(); share_lines()) empty_pile();
+    finish();
+    return std::move(dropped_);
+  }
+
+ private:
+  struct Finished {
+    int64_t id;
+    std::optional<KN_LineResult> result;
+  };
+
   KN_BufferLine take(KN_Feature& feature) {
-    KN_ClassImage_Poll(*input.image);
-    return KN_Buffer_Take_Line(run, feature, given_);
+    KN_ClassImage_Poll(*input_.image);
+    return KN_Buffer_Take_Line(run_, feature, given_);
   }
 
   // A line that has been taken before. It is valid until the input is read again.
-  KN_Feature& again(int64_t id) { return *knfeaturecache_Get_Feature(input, id); }
+  KN_Feature& again(int64_t id) { return *knfeaturecache_Get_Feature(input_, id); }
 
-  void hand_over(KN_LineResult& result, const KN_Feature* line) {
-    pass.least_tolerance = std::min(pass.least_tolerance, result.tolerance);
-    if (line && result.buffers.empty() && result.outlines.empty()) dropped.push_back(line->id);
-    KN_Buffer_Hand_Over(op, result, line);
-  }
-
-  const KN_LineRun& run;
-  KN_BufferOperation& op;
-  KN_BufferPass& pass;
-  knfeaturecache& input;
-  std::vector<int64_t> dropped;
-
- private:
-  KN_BufferValues given_;
-};
-
-// ---- Line after line
-
-class LinePass : Zone {
- public:
-  using Zone::Zone;
-
-  std::vector<int64_t> run_all() {
-    int32_t done = 0;
-    while (KN_Feature* feature = knfeaturecache_Next_Feature(input)) {
-      buffer(*feature, run.green_first());
-      if (pile_.full()) empty_pile();
-      if (++done % kStepsPerReport == 0) KN_Progress_Steps_Completed(op.context, kStepsPerReport);
-    }
-    if (!pile_.empty())
-      pile_.is_small() && op.buffers->features == 0 ? finish_pile() : empty_pile();
-    KN_Progress_Steps_Completed(op.context, input.features - (done - done % kStepsPerReport));
-    knfeaturecache_Release_Feature(input);
-    if (piles_up_ && !pass.zone.last && !pass.direct) KN_Buffer_Dissolve_Zone(op);
-    return std::move(dropped);
-  }
-
- private:
   void buffer(KN_Feature& feature, bool green) {
     KN_BufferLine line = take(feature);
-    std::optional<KN_LineResult> result = KN_Buffer_Line_With_Recovery(
-        run, op.context, pass.zone, line, green,
-        [&](KN_Status failure) { KN_BufferLog_Report_Failure(op.context, feature, failure); });
-    if (!result) {
-      dropped.push_back(line.id);
+    settle({line.id, KN_Buffer_Line_With_Recovery(run_, op_.context, pass_.zone, line, green,
+                                                  [&](KN_Status failure) {
+                                                    KN_BufferLog_Report_Failure(op_.context,
+                                                                                feature, failure);
+                                                  })},
+           feature);
+  }
+
+  void settle(Finished line, const KN_Feature& feature) {
+    if (!line.result) {
+      dropped_.push_back(line.id);
       return;
     }
-    const bool waits = !op.to_lines && !result->outlines.empty();
-    const bool in_pieces = !result->polygons.empty();
+    KN_LineResult& result = *line.result;
+    const bool waits = !op_.to_lines && !result.outlines.empty();
+    const bool in_pieces = !result.polygons.empty();
     if (waits) {
-      pile_tolerance_ = std::min(pile_tolerance_, result->tolerance);
-      for (KN_LineOutline& outline : result->outlines) {
+      pile_tolerance_ = std::min(pile_tolerance_, result.tolerance);
+      for (KN_LineOutline& outline : result.outlines) {
         outline.line = line.id;
         pile_.add(std::move(outline));
       }
     } else {
-      if (in_pieces) result->buffers = std::move(result->polygons);
-      keep(*result, &feature, !in_pieces);
+      if (in_pieces) result.buffers = std::move(result.polygons);
+      keep(result, &feature, !in_pieces);
     }
     piles_up_ |= waits || in_pieces;
   }
 
   // What one dissolve has given in the form that the host wants needs no other, while it is alone.
   void keep(KN_LineResult& result, const KN_Feature* line, bool by_parts) {
-    if (!result.buffers.empty()) pass.direct = by_parts && op.buffers->features == 0;
-    hand_over(result, line);
+    if (!result.buffers.empty()) pass_.direct = by_parts && op_.buffers->features == 0;
+    pass_.least_tolerance = std::min(pass_.least_tolerance, result.tolerance);
+    if (line && result.buffers.empty() && result.outlines.empty()) dropped_.push_back(line->id);
+    KN_Buffer_Hand_Over(op_, result, line);
   }
 
-  void empty_pile() {
-    pile_.each_group(op.graph.params.extent,
-                     [&](std::span<KN_LineOutline> group) { dissolve(group, kGroupDissolve); });
-    pile_tolerance_ = DBL_MAX;
+  void finish() {
+    if (!pile_.empty()) empty_pile(pile_.is_small() && op_.buffers->features == 0);
+    knfeaturecache_Release_Feature(input_);
+    if (piles_up_ && !pass_.zone.last && !pass_.direct) KN_Buffer_Dissolve_Zone(op_);
   }
 
-  void finish_pile() {
-    pile_.each_group(op.graph.params.extent, [&](std::span<KN_LineOutline> group) {
-      dissolve(group, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
+  // ---- The pile
+
+  void empty_pile(bool is_all = false) {
+    std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups(op_.graph.params.extent);
+    std::vector<std::optional<KN_KeptShapes>> dissolved(groups.size());
+    KN_OutlineDissolve how = kGroupDissolve;
+    if (is_all) how = {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts};
+    op_.context.buffer.tolerance_override = pile_tolerance_;
+    KN_Buffer_Share_Work(op_, groups.size(), [&](KN_Context& context, std::size_t group) {
+      dissolved[group] = dissolve(context, groups[group], how);
     });
+    std::set<int64_t> left;  // lines
+    for (std::size_t group = 0; group < groups.size(); ++group) {
+      if (dissolved[group]) {
+        KN_LineResult result{.buffers = std::move(*dissolved[group]), .tolerance = pile_tolerance_};
+        keep(result, nullptr, is_all);
+      } else {
+        for (const KN_LineOutline& outline : groups[group]) left.insert(outline.line);
+      }
+    }
+    pile_tolerance_ = DBL_MAX;
+    for (const int64_t id : left) buffer(again(id), true);
   }
 
-  // When that fails, each of their lines is buffered by itself.
-  void dissolve(std::span<KN_LineOutline> outlines, const KN_OutlineDissolve& how) {
-    op.context.buffer.tolerance_override = pile_tolerance_;
-    KN_LineResult result{.tolerance = pile_tolerance_};
+  // Nothing when that fails in a way that its lines may not, each by itself.
+  std::optional<KN_KeptShapes> dissolve(KN_Context& context, std::span<KN_LineOutline> group,
+                                        const KN_OutlineDissolve& how) const {
+    KN_KeptShapes buffers;
     const KN_RefusalWatch watch;
-    const KN_Status status = KN_Run_Operation(
-        [&] { result.buffers = KN_Buffer_Dissolve_Outlines(op, op.context, outlines, how); });
-    if (status.ok()) return keep(result, nullptr, how.pieces == KN_BufferPieces::by_parts);
+    const KN_Status status =
+        KN_Run_Operation([&] { buffers = KN_Buffer_Dissolve_Outlines(op_, context, group, how); });
+    if (status.ok()) return buffers;
     if (watch.host_refused() || !KN_Buffer_Line_May_Recover(status)) throw status;
-    std::set<int64_t> lines;
-    for (const KN_LineOutline& outline : outlines) lines.insert(outline.line);
-    for (const int64_t id : lines) buffer(again(id), true);
+    return std::nullopt;
   }
 
-  KN_OutlinePile pile_;
-  double pile_tolerance_ = DBL_MAX;
-  bool piles_up_ = false;  // buffers that overlap each other
-};
+  // ---- Tracks
 
-// ---- On tracks
-
-class GreenZone : Zone {
- public:
-  using Zone::Zone;
-
-  std::vector<int64_t> run_all() {
-    const int32_t tracks = std::clamp(input.features, 1, op.tracks);
+  // Until no line is left, the pile is full or a track has failed.
+  void share_lines() {
+    const int32_t tracks = std::clamp(input_.features, 1, op_.tracks);
     KN_Tracks_Run(tracks, KN_TrackReport::Stretches, [&](int32_t track) {
       try {
         run_track(track);
@@ -150,67 +154,68 @@ class GreenZone : Zone {
         throw;
       }
     });
-    knfeaturecache_Release_Feature(input);
-    return std::move(dropped);
   }
 
- private:
-  struct Finished {
-    int64_t id;
-    std::optional<KN_LineResult> result;
-  };
-
   void run_track(int32_t track) {
-    const KN_TrackContext context(op.context);
+    const KN_TrackContext context(op_.context);
+    const bool green = run_.green_first() || run_.red_only();
     for (int32_t number = 0; std::optional<KN_BufferLine> line = take_next(number);) {
       if (KN_Log_Enabled())
         KN_Log_Print(KN_Log_Stream(track), "FeatureID %" PRId64 " NumParts %d\n", line->id,
                      KN_Shape_Read_Layout(line->shape.feature().shape).parts);
       const auto report = [&](KN_Status failure) {
         const KN_LockGuard action(KN_ActionLock);
-        KN_BufferLog_Report_Failure(op.context, again(line->id), failure);
+        KN_BufferLog_Report_Failure(op_.context, again(line->id), failure);
       };
-      finish(number, {line->id,
-                      KN_Buffer_Line_With_Recovery(run, *context, pass.zone, *line, true, report)});
+      finish(number, {line->id, KN_Buffer_Line_With_Recovery(run_, *context, pass_.zone, *line,
+                                                             green, report)});
     }
     const KN_LockGuard action(KN_ActionLock);
-    op.context.buffer.counts += context->buffer.counts;
-    op.context.buffer.stats.self_intersecting += context->buffer.stats.self_intersecting;
+    op_.context.buffer.counts += context->buffer.counts;
+    op_.context.buffer.stats.self_intersecting += context->buffer.stats.self_intersecting;
   }
 
   std::optional<KN_BufferLine> take_next(int32_t& number) {
     const KN_LockGuard action(KN_ActionLock);
-    KN_Feature* const feature = failed_ ? nullptr : knfeaturecache_Next_Feature(input);
+    KN_Feature* const feature =
+        failed_ || pile_.full() ? nullptr : knfeaturecache_Next_Feature(input_);
     if (!feature) return std::nullopt;
     number = taken_++;
     return take(*feature);
   }
 
-  // Whoever finishes the line that is due also hands over those that have waited for it.
+  // Whoever finishes the line that is due also settles those that have waited for it.
   void finish(int32_t number, Finished line) {
     const KN_LockGuard action(KN_ActionLock);
     waiting_.emplace(number, std::move(line));
-    while (auto due = waiting_.extract(handed_over_)) {
-      auto& [id, result] = due.mapped();
-      if (result)
-        hand_over(*result, &again(id));
-      else
-        dropped.push_back(id);
-      ++handed_over_;
+    for (; auto due = waiting_.extract(settled_); ++settled_) {
+      const int64_t id = due.mapped().id;
+      settle(std::move(due.mapped()), again(id));
     }
   }
 
-  bool failed_ = false;
-  int32_t taken_ = 0, handed_over_ = 0;
+  const KN_LineRun& run_;
+  KN_BufferOperation& op_;
+  KN_BufferPass& pass_;
+  knfeaturecache& input_;
+  KN_BufferValues given_;
+  std::vector<int64_t> dropped_;
+
+  KN_OutlinePile pile_;
+  double pile_tolerance_ = DBL_MAX;
+  bool piles_up_ = false;  // buffers that overlap each other
+
+  bool failed_ = false;  // a track
+  int32_t taken_ = 0, settled_ = 0;
   std::map<int32_t, Finished> waiting_;
 };
 
 }  // namespace
 
 std::vector<int64_t> KN_Buffer_Lines_DoFeature(const KN_LineRun& run, KN_BufferPass& pass) {
-  return LinePass(run, pass).run_all();
+  return LinePass(run, pass).run_in_sequence();
 }
 
 std::vector<int64_t> KN_Buffer_Lines_DoGreenZone(const KN_LineRun& run, KN_BufferPass& pass) {
-  return GreenZone(run, pass).run_all();
+  return LinePass(run, pass).run_on_tracks();
 }

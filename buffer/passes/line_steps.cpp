@@ -143,22 +143,23 @@ bool KN_OutlinePile::is_small() const {
   return segments_ <= kGroupSegments || outlines_.size() == 1;
 }
 
-void KN_OutlinePile::each_group(const KN_Mbr& extent,
-                                const std::function<void(std::span<KN_LineOutline> group)>& use) {
+std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups(const KN_Mbr& extent) {
   std::vector<std::pair<uint64_t, std::size_t>> order;
   for (KN_LineOutline& outline : outlines_) {
     const KN_Mbr box = KN_Shape_Get_Envelope(outline.shape.feature().shape);
     order.emplace_back(KN_Place_On_Curve(box, extent), order.size());
   }
   std::ranges::sort(order);
-  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {}), group;
+  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
+  std::vector<std::vector<KN_LineOutline>> groups;
   segments_ = 0;
-  for (int64_t segments = 0; const auto& [place, number] : order) {
+  for (int64_t segments = kGroupSegments; const auto& [place, number] : order) {
+    if (segments >= kGroupSegments) {
+      groups.emplace_back();
+      segments = 0;
+    }
     segments += KN_Shape_Segments(layout_of(outlines[number].shape));
-    group.push_back(std::move(outlines[number]));
-    if (segments < kGroupSegments && number != order.back().second) continue;
-    use(group);
-    group.clear();
-    segments = 0;
+    groups.back().push_back(std::move(outlines[number]));
   }
+  return groups;
 }

@@ -79,9 +79,8 @@ class KN_OutlinePile {
   // Whether they are one group.
   bool is_small() const;
 
-  // Takes all out and gives them to `use`, group by group.
-  void each_group(const KN_Mbr& extent,
-                  const std::function<void(std::span<KN_LineOutline> group)>& use);
+  // Takes all out, in groups of neighbours.
+  std::vector<std::vector<KN_LineOutline>> take_groups(const KN_Mbr& extent);
 
  private:
   std::vector<KN_LineOutline> outlines_;

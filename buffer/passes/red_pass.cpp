@@ -54,12 +54,14 @@ void KN_AreaRedPass::add_piece(const KN_Feature& polygon) {
 }
 
 void KN_AreaRedPass::empty_pile() {
-  pile_.each_group(op_.graph.params.extent, [&](std::span<KN_LineOutline> group) {
-    ++raw_dissolves;
-    for (KN_KeptShape& polygon :
-         KN_Buffer_Dissolve_Outlines(op_, op_.context, group, kGroupDissolve))
-      add_piece(polygon.feature());
+  std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups(op_.graph.params.extent);
+  std::vector<KN_KeptShapes> dissolved(groups.size());
+  KN_Buffer_Share_Work(op_, groups.size(), [&](KN_Context& context, std::size_t group) {
+    dissolved[group] = KN_Buffer_Dissolve_Outlines(op_, context, groups[group], kGroupDissolve);
   });
+  raw_dissolves += static_cast<int32_t>(groups.size());
+  for (KN_KeptShapes& polygons : dissolved)
+    for (KN_KeptShape& polygon : polygons) add_piece(polygon.feature());
 }
 
 void KN_AreaRedPass::draw_in_sequence(const Area& area, const KN_StretchTable& stretches) {

@@ -5,8 +5,9 @@
 // neighbours share their runs; until then outlines and areas only pile up. Other buffers are
 // finished one by one.
 //
-// On tracks each stretch of a ring is outlined and dissolved by itself. Geodesic outlines have many
-// more vertices, and always go that way, if only on one track.
+// Tracks share the dissolves of what has piled up. For other buffers each of them outlines and
+// dissolves a stretch of a ring at a time. Geodesic outlines have many more vertices, and always go
+// that way, if only on one track.
 
 #include "buffer/passes/line_steps.h"
 
@@ -46,5 +47,5 @@ class KN_AreaRedPass {
   KN_BufferPass& pass_;
   KN_WorkImages& images_;
   KN_OutlinePile pile_;
-  const bool on_tracks_ = op_.tracks > 0 || op_.globe;
+  const bool on_tracks_ = op_.globe || (op_.tracks > 0 && !op_.options.planar());
 };

@@ -11,26 +11,38 @@
 
 namespace {
 
-// What the tracks share under the action lock. The result of a stretch is its taker's alone.
-class Stretches {
+// The numbers of the pieces that are left, under the action lock.
+class Pieces {
  public:
-  explicit Stretches(std::size_t count) : results(count) {}
+  explicit Pieces(std::size_t count) : count_(count) {}
 
   bool take(std::size_t& number) {
     const KN_LockGuard action(KN_ActionLock);
     number = next_++;
-    return number < results.size();
+    return number < count_;
   }
   void give_up() {
     const KN_LockGuard action(KN_ActionLock);
-    next_ = results.size();
+    next_ = count_;
   }
 
-  std::vector<std::vector<KN_KeptShape>> results;
-
  private:
+  const std::size_t count_;
   std::size_t next_ = 0;
 };
+
+void run_tracks(const KN_BufferOperation& op, std::size_t count, Pieces& pieces,
+                const std::function<void(int32_t track)>& run_track) {
+  const auto tracks = static_cast<int32_t>(std::clamp<std::size_t>(op.tracks, 1, count));
+  KN_Tracks_Run(tracks, KN_TrackReport::Stretches, [&](int32_t track) {
+    try {
+      run_track(track);
+    } catch (...) {
+      pieces.give_up();
+      throw;
+    }
+  });
+}
 
 }  // namespace
 
@@ -53,11 +65,27 @@ KN_BufferTrackChoice::~KN_BufferTrackChoice() {
   KN_LogFile_Close_Tracks(logs_);
 }
 
+void KN_Buffer_Share_Work(
+    KN_BufferOperation& op, std::size_t count,
+    const std::function<void(KN_Context& context, std::size_t number)>& work) {
+  if (!op.tracks || count < 2) {
+    for (std::size_t number = 0; number < count; ++number) work(op.context, number);
+    return;
+  }
+  Pieces pieces(count);
+  run_tracks(op, count, pieces, [&](int32_t) {
+    const KN_TrackContext context(op.context);
+    context->buffer.tolerance_override = op.context.buffer.tolerance_override;
+    for (std::size_t number = 0; pieces.take(number);) work(*context, number);
+  });
+}
+
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
                          const KN_StretchTable& stretches, const KN_DrawStretch& draw,
                          const KN_BufferSink& sink, const KN_BandCheck* check) {
   if (stretches.empty()) return;
-  Stretches shared(stretches.size());
+  Pieces pieces(stretches.size());
+  std::vector<KN_KeptShapes> results(stretches.size());  // each its taker's alone
   KN_BufferWriting writing = KN_Buffer_By_Parts(op);
   writing.host_numbers = false;
 
@@ -71,13 +99,13 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
       outlines.renew();
       draw(track, stretch, image, outlines);
       const KN_BufferRun run = KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve);
-      std::vector<KN_KeptShape> bands;
+      KN_KeptShapes bands;
       KN_Buffer_Write(op, *run, writing, [&](KN_Feature& band) { bands.emplace_back(band); });
       return bands;
     };
     const auto passes = [&](KN_KeptShape& band) { return check->passes(track, band.feature()); };
-    for (std::size_t number = 0; shared.take(number);) {
-      std::vector<KN_KeptShape>& bands = shared.results[number];
+    for (std::size_t number = 0; pieces.take(number);) {
+      KN_KeptShapes& bands = results[number];
       bands = bands_of(stretches[number], draw);
       if (check && !std::ranges::all_of(bands, passes))
         bands = bands_of(stretches[number], check->draw_again);
@@ -85,17 +113,9 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
     const KN_LockGuard action(KN_ActionLock);
     op.context.buffer.counts += context->buffer.counts;
   };
-  const auto count = static_cast<int32_t>(std::clamp<std::size_t>(op.tracks, 1, stretches.size()));
-  KN_Tracks_Run(count, KN_TrackReport::Stretches, [&](int32_t track) {
-    try {
-      run_track(track);
-    } catch (...) {
-      shared.give_up();
-      throw;
-    }
-  });
+  run_tracks(op, stretches.size(), pieces, run_track);
 
-  for (std::vector<KN_KeptShape>& bands : shared.results)
+  for (KN_KeptShapes& bands : results)
     for (KN_KeptShape& band : std::exchange(bands, {})) {
       KN_Feature polygon = band.feature();
       sink(polygon);

@@ -1,8 +1,8 @@
 #pragma once
 
-// The stretches of one feature on parallel tracks. Each track has a context and an image of the
-// feature of its own, and takes the next stretch until none is left or a track has failed. Tracks
-// ask the host for nothing but whether to go on.
+// What the passes share out to parallel tracks: the stretches of one feature, or any other pieces
+// of work. A track takes the next piece until none is left or a track has failed. Tracks ask the
+// host for nothing but whether to go on.
 
 #include "buffer/passes/steps.h"
 #include "request/kept_shape.h"
@@ -19,6 +19,12 @@ class KN_BufferTrackChoice {
  private:
   int32_t logs_ = 0;
 };
+
+// Calls work(context, number) once for every number below `count`. With tracks these share them,
+// each with a context of its own, and stop when one has failed; else all is done in the operation's
+// context. Throws the status of the first track that failed.
+void KN_Buffer_Share_Work(KN_BufferOperation& op, std::size_t count,
+                          const std::function<void(KN_Context& context, std::size_t number)>& work);
 
 // Adds the outline of a stretch of the feature to the outline image. Both images are the track's.
 using KN_DrawStretch = std::function<void(int32_t track, const KN_Stretch& stretch,
