@@ -18,7 +18,6 @@ namespace {
 
 constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
 constexpr int32_t kMostPoints = 2000;
-constexpr std::size_t kFewestDelooped = 20;  // points
 
 // A vertex, or several that were drawn together. The last of a ring leads to the first.
 struct Corner {
@@ -62,6 +61,14 @@ std::vector<OvCoord> points_of(const int32_t* shape, const KN_ShapeLayout& layou
   return points;
 }
 
+// Most loops of an outline come from segments that are shorter than the distance.
+bool has_short_segments(std::span<const OvCoord> points, double distance) {
+  double length = 0;
+  for (std::size_t i = 1; i < points.size(); ++i)
+    length += std::sqrt(ov_squared_distance(points[i - 1], points[i]));
+  return length < distance * static_cast<double>(points.size() - 1);
+}
+
 // Around a point or a line, or along the left of an area's ring, where its outside is.
 Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
           const KN_BufferValues& values) {
@@ -72,13 +79,13 @@ Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
   OvPlanarPen pen(outline, line, style);
   if (is_area) {
     ov_buffer_line_side_pass1(pen, line, style);
-    vertices.erase(vertices.begin());  // which the turn at the first point replaces
   } else if (points.size() > 1) {
     ov_buffer_line_full(pen, outline, line, style);
-    if (points.size() >= kFewestDelooped) ov_buffer_deloop_line(outline, line, style);
   } else {
     pen.circle(0);
   }
+  if (has_short_segments(points, values.distance)) ov_buffer_deloop_line(outline, line, style);
+  if (is_area) vertices.erase(vertices.begin());  // which the turn at the first point replaces
   vertices.pop_back();
   Ring ring;
   for (const OvOutlineVertex& vertex : vertices)
