@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int64_t kGroupSegments = 1'000;
+constexpr int64_t kGroupSegments = 600;
 constexpr std::size_t kFewAreas = 8;  // in one group, however large they are
 constexpr std::size_t kBranches = 4;  // groups that make one of the next level
 constexpr double kWorthwhile = 0.9;   // of the segments, left by a dissolve

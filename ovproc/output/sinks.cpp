@@ -49,6 +49,8 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
   const bool database_arcs = out.database && makes_database_arcs(params);
   const bool arcs_as_lines = params.splits_polygons();
   const bool tile_borders = params.request.TileBoundaryRefs != 0;
+  const bool regions = params.code_is(OV_OP_UNITE) || params.dissolve_mode == kGroupUnited;
+  const bool checks_sources = arcs_as_lines || params.code_is(OV_OP_AUTO_COMPLETE);
   return {
       .point_shapefile = out.point_shapefile,
       .line_shapefile = out.line_shapefile,
@@ -74,12 +76,13 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
                (out.channels && !params.code_is(OV_OP_RELATE)),
       .polygons = out.pc || out.coverage || database_arcs || out.channels,
       .arc_references = out.lpr || out.arc_refs,
+      .chain_sources = out.lpr || (out.arc_refs && (checks_sources || !regions || !out.channels)),
       .node_references = (out.npr || out.node_refs) && !params.integrates() &&
                          !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
                          !markers.matches_line_errors,
       .database_arcs = database_arcs,
       .region_references = params.builds_regions(),
-      .region_mode = params.code_is(OV_OP_UNITE) || params.dissolve_mode == kGroupUnited,
+      .region_mode = regions,
       .polygon_arcs_as_lines = arcs_as_lines,
       .counted_polygons = params.code_is(OV_OP_AUTO_COMPLETE),
       .dissolve = params.dissolve_mode != 0,
@@ -88,7 +91,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
       .tile_borders = tile_borders,
       .tile_borders_of_overlay = tile_borders && params.code_is(OV_OP_OVERLAY),
       .separate_universe = (params.merge_repel_switch || params.tiled_run) && params.rings_wanted,
-      .area_source_check = arcs_as_lines || params.code_is(OV_OP_AUTO_COMPLETE),
+      .area_source_check = checks_sources,
       .one_sided = params.splits_one_side(),
   };
 }

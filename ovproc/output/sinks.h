@@ -22,6 +22,7 @@ struct OvSinkPlan {
   bool rings;     // ring vertices go somewhere
   bool polygons;  // polygons' chains go somewhere
   bool arc_references;
+  bool chain_sources;  // the features of chains go somewhere
   bool node_references;
   bool database_arcs;
   bool region_references;
