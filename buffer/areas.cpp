@@ -23,6 +23,7 @@ namespace {
 constexpr KN_BufferKind kAreas{"KN_Buffer_Areas", KN_FTYPE_AREA};
 constexpr int32_t kSampledFeatures = 99;
 constexpr int32_t kStretchTracks = 4;
+constexpr int64_t kManySegments = 5'000;  // of a single area
 
 // ---- The input
 
@@ -131,9 +132,11 @@ void buffer_areas(KN_BufferOperation& op) {
   if (KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", profile.segment_ratio);
   const bool closes_inlets = KN_Buffer_Inlet_Mouth(op) > 0;
-  // Boundaries between neighbours that grow alike would be outlined in vain.
-  const bool dissolves_first = planar && profile.all_positive && profile.uniform &&
-                               (op.loaded.features > 1 || closes_inlets);
+  // Boundaries between neighbours that grow alike would be outlined in vain, and so would the inner
+  // side of each: once an area has been dissolved its rings are known to run around their inside.
+  const bool dissolves_first =
+      planar && profile.all_positive && profile.uniform &&
+      (op.loaded.features > 1 || op.loaded.segments > kManySegments || closes_inlets);
 
   // What has been dissolved is outlined on one side, with so few loops that one zone does for it.
   const double angularity = dissolves_first ? KN_NO_ANGULARITY : profile.angularity;

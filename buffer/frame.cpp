@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "buffer/geodesic_input.h"
 #include "buffer/inlets.h"
@@ -17,6 +18,7 @@
 #include "host/shape_measures.h"
 #include "operations/options.h"
 #include "runtime/channels.h"
+#include "tiling/base/tile_boxes.h"
 #include "tiling/dissolve.h"
 #include "tiling/integrate.h"
 #include "tiling/merge.h"
@@ -28,6 +30,7 @@ constexpr double kSliverWidth = 4, kSliverLength = 12;  // tolerances
 constexpr double kEarthAxis = 6378137, kEarthFlattening = 0.003352813;
 constexpr int32_t kMostHalvings = 16;
 constexpr int32_t kStartLevel = 1, kDissolveLevels = 6, kIntegrationLevels = 5;
+constexpr int32_t kMostTileSegments = 1'000'000;  // larger runs take longer than several smaller
 
 // ---- Arguments
 
@@ -116,20 +119,23 @@ void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION par
       areas, [&](const KN_Feature& area) { KN_FeatureBoxIndex_Add_Feature(all, area); });
   if (all.boxes.empty()) return;
   const auto fewer = KN_Buffer_New_Cache(op);
+  const KN_Mbr& extent = op.graph.params.extent;
+  const double reach = kTileReach * KN_Tile_Tolerance(op.graph);
   KN_Areas_Dissolve_Batches({op.context, op.graph, op.staged, op.target}, std::max(op.tracks, 1),
                             areas, all, [&](KN_Feature& area) {
                               area.id = fewer->largest_id + 1;
                               knfeaturecache_Add_Feature(*fewer, area);
-                              KN_FeatureBoxIndex_Add_Feature(merged, area);
+                              KN_FeatureBoxIndex_Add_Buffered(merged, extent, area, reach);
                             });
-  KN_Areas_Dissolve_Tiled_Core({.extent = op.graph.params.extent,
+  KN_Areas_Dissolve_Tiled_Core({.extent = extent,
                                 .input = *fewer,
                                 .index = merged,
                                 .output = op.areas,
                                 .parts = parts,
                                 .start_level = kStartLevel,
                                 .bottom_level = kDissolveLevels,
-                                .queue = into});
+                                .queue = into,
+                                .most_tile_segments = kMostTileSegments});
   discard(*fewer);
 }
 
@@ -365,12 +371,13 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
   const double length = std::max(kSliverLength * tolerance, op.context.buffer.tolerance_override);
   if (2 * values.distance < kSliverWidth * tolerance) return dissolved;  // as narrow itself
   KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
-    if (!KN_Buffer_Has_Sliver(area.shape, kSliverWidth * tolerance, length)) return;
-    KN_Feature sliver;
-    sliver.id = dissolved->largest_id + 1;
-    sliver.second_id = kSliverMark;
-    sliver.shape = area.shape;
-    knfeaturecache_Add_Feature(*dissolved, sliver);
+    std::vector<int32_t> edges = KN_Buffer_Slivers(area.shape, kSliverWidth * tolerance, length);
+    if (edges.empty()) return;
+    KN_Feature slivers;
+    slivers.id = dissolved->largest_id + 1;
+    slivers.second_id = kSliverMark;
+    slivers.shape = op.target.has_z || op.target.has_m ? area.shape : edges.data();
+    knfeaturecache_Add_Feature(*dissolved, slivers);
   });
   return dissolved;
 }

@@ -68,7 +68,8 @@ int32_t* closing_test(const Polygon& polygon, int32_t ring, const KN_BufferValue
   const auto alike = [=](double a, double b) {
     return std::abs(a - b) < kDoubtMargin * chord_height;
   };
-  if (alike(across, up) && (alike(distance, across / 2) || alike(distance, up / 2)))
+  if (polygon.rings() <= kManyRings && alike(across, up) &&
+      (alike(distance, across / 2) || alike(distance, up / 2)))
     throw KN_Status{KN_KIND_ENGINE, KN_STATUS_HOLE_UNDECIDED};
   return nullptr;
 }

@@ -9,10 +9,14 @@
 #include "buffer/parameters.h"
 #include "ovproc/base/coord_pair.h"
 
+// Among so many rings there is always a hole that is nearly as wide as the distance closes.
+constexpr int32_t kManyRings = 200;
+
 // Marks the holes that are at most two chord heights wider than the distance closes, and counts
-// them and all holes in the statistics. Throws KN_STATUS_HOLE_UNDECIDED for a square hole so near
-// that width that a dissolve could go either way, and KN_STATUS_FIRST_RING when the first of
-// several rings is a hole or one has no points. The marks made until then stay.
+// them and all holes in the statistics. Throws KN_STATUS_FIRST_RING when the first of several rings
+// is a hole or one has no points, and unless there are many rings KN_STATUS_HOLE_UNDECIDED for a
+// square hole so near that width that a dissolve could go either way. The marks made until then
+// stay.
 void KN_Buffer_Count_Closing_Holes(int32_t* polygon, const KN_BufferValues& values,
                                    KN_BufferRunStats& stats);
 

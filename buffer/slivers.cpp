@@ -50,34 +50,61 @@ std::vector<KN_Mbr> boxes_of(std::span<const Edge> edges) {
   return boxes;
 }
 
+std::vector<int32_t> rings_along(std::span<const Edge> edges) {
+  constexpr int32_t kPoints = 3;
+  const auto count = static_cast<int32_t>(edges.size());
+  const KN_ShapeLayout layout = KN_Shape_Layout(KN_SHAPE_POLYGON, count, kPoints * count);
+  std::vector<int32_t> shape(layout.words);
+  shape[0] = KN_SHAPE_POLYGON;
+  shape[9] = count;
+  shape[10] = kPoints * count;
+  KN_Mbr box = KN_EMPTY_MBR;
+  int32_t* xy = shape.data() + layout.xy;
+  for (int32_t i = 0; i < count; ++i) {
+    shape[layout.starts + i] = kPoints * i;
+    box = KN_Mbr_Union(box, edges[i].box());
+    for (const OvCoord& at : {edges[i].a, edges[i].b, edges[i].a}) {
+      store<OvCoord>(xy, at);
+      xy += 4;
+    }
+  }
+  store<KN_Mbr>(shape.data() + layout.box, box);
+  return shape;
+}
+
 }  // namespace
 
 // Two edges are nearest at an end of one of them, so only places near the ends are tried.
-bool KN_Buffer_Has_Sliver(const int32_t* polygon, double width, double length) {
+std::vector<int32_t> KN_Buffer_Slivers(const int32_t* polygon, double width, double length) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon);
-  std::vector<Edge> edges;
+  std::vector<Edge> edges, narrow;
   for (int32_t ring = 0; ring < layout.parts; ++ring) {
     const std::size_t before = edges.size();
     add_edges(polygon, layout, ring, edges);
-    if (edges.size() == before &&
-        KN_Shape_Part_Begin(polygon, layout, ring) < KN_Shape_Part_End(polygon, layout, ring))
-      return true;
+    const int32_t first = KN_Shape_Part_Begin(polygon, layout, ring);
+    if (edges.size() > before || first == KN_Shape_Part_End(polygon, layout, ring)) continue;
+    const auto [x, y] = KN_Shape_Vertex(polygon, layout, first);
+    narrow.push_back({{x, y}, {x, y}});
   }
   const KN_BoxTree tree(boxes_of(edges));
 
+  std::vector<bool> is_narrow(edges.size());
   std::vector<int32_t> found;
-  const auto is_narrow = [&](const Edge& edge, double share) {
-    const OvCoord at = edge.at(share);
+  const auto try_place = [&](std::size_t edge, double share) {
+    const OvCoord at = edges[edge].at(share);
     tree.find(KN_Mbr_Widened({at.x, at.y, at.x, at.y}, width), found);
-    return std::ranges::any_of(found, [&](int32_t other) {
-      return edge.runs_against(edges[other]) && edges[other].passes(at, width);
-    });
+    for (const int32_t other : found)
+      if (edges[edge].runs_against(edges[other]) && edges[other].passes(at, width))
+        is_narrow[edge] = is_narrow[other] = true;
   };
-  return std::ranges::any_of(edges, [&](const Edge& edge) {
-    const double share = length / std::sqrt(ov_squared_distance(edge.a, edge.b));
-    return share < 0.5 ? is_narrow(edge, share) || is_narrow(edge, 1 - share)
-                       : is_narrow(edge, 0.5);
-  });
+  for (std::size_t i = 0; i < edges.size(); ++i) {
+    const double share = length / std::sqrt(ov_squared_distance(edges[i].a, edges[i].b));
+    try_place(i, std::min(share, 0.5));
+    if (share < 0.5) try_place(i, 1 - share);
+  }
+  for (std::size_t i = 0; i < edges.size(); ++i)
+    if (is_narrow[i]) narrow.push_back(edges[i]);
+  return narrow.empty() ? std::vector<int32_t>() : rings_along(narrow);
 }
 
 bool KN_Buffer_Crosses_Itself(const int32_t* polygon) {

@@ -291,18 +291,19 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
     const bool is_only_ring = !run.seek(kFirstRecord + 1);
     run.go_to(stretch);
     run.require_single_heights();
-    const OvBufferStyle style{.distance = std::abs(distance),
-                              .chord_height = chord_height,
-                              .labels_joins = last_zone,
-                              .favours_left = run.globe && needed != OvBufferSide::full};
+    OvBufferStyle style{.distance = std::abs(distance),
+                        .chord_height = chord_height,
+                        .labels_joins = last_zone,
+                        .favours_left = run.globe && needed != OvBufferSide::full};
     if (!(style.distance > 0) || stretch.count == 0) return;
     const OvBufferLine line = run.read(stretch);
     if (run.globe && needed == OvBufferSide::right)
       std::reverse(run.record.coords.begin(), run.record.coords.begin() + std::ssize(line.points));
     if (vertices) vertices->assign(line.points.begin(), line.points.end());
-    const bool is_whole_ring =
-        line.points.size() > 3 && line.closed() && line.values.empty() && line.sources.empty();
-    if (!run.globe && needed == OvBufferSide::left && is_whole_ring)
+    const bool has_outer_side =
+        !run.globe && needed == OvBufferSide::left && line.values.empty() && line.sources.empty();
+    if (has_outer_side && line.points.size() > 1 && !line.closed()) style.side = OvBufferSide::left;
+    if (has_outer_side && line.points.size() > 3 && line.closed())
       draw_outer_side(run, line, style, is_only_ring, !request.SkipDelooping);
     else
       draw(run, line, style,

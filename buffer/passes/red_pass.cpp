@@ -8,6 +8,7 @@
 #include "buffer/outline/deloop.h"
 #include "buffer/passes/tracks.h"
 #include "buffer/slivers.h"
+#include "host/shape_buffer.h"
 #include "runtime/profile_clock.h"
 
 namespace {
@@ -19,7 +20,9 @@ constexpr int32_t kMostOutlines = 200'000;  // records in an image, above which 
 void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op_.graph, op_.context, pass_, feature, given, true);
-  if (!no_clean && !op_.globe)
+  const bool has_many_rings =
+      KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked).parts > kManyRings;
+  if ((!no_clean || has_many_rings) && !op_.globe)
     KN_Buffer_Count_Closing_Holes(feature.shape, values, op_.context.buffer.stats);
   if (!op_.options.planar() && pass_.zone.first() && pass_.zone.last &&
       KN_Buffer_Keep_Clear(op_, feature, values, &feature))
@@ -31,8 +34,7 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   const double scrub_height = std::fmax(given.chord_height, values.chord_height);
   // Rings that a dissolve has made run around their inside. The outline of one among several ends
   // at the ring itself, and a dissolve with a tolerance would open gaps between it and the area.
-  const bool meets_exactly =
-      images_.feature.records() == 1 || (op_.options.planar() && !on_tracks_);
+  const bool meets_exactly = stretches.size() == 1 || (op_.options.planar() && !on_tracks_);
   const bool outer_side_only =
       op_.previous && !op_.globe && feature.second_id != kSliverMark && meets_exactly;
   const Area area{

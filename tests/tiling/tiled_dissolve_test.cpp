@@ -1,3 +1,6 @@
+#include <cmath>
+#include <numbers>
+
 #include "operations/frame.h"
 #include "runtime/memory_cache.h"
 #include "tests/tiling/dense_box.h"
@@ -140,6 +143,30 @@ TEST(TiledDissolve, EqualsTheUntiled) {
     scene.output.features.clear();
     scene.run_core(scene.kExtent, [](KN_TiledDissolve& job) { job.most_tile_segments = 900; });
     expect_alike(scene.rings(scene.output), expected, 0.5);
+  }
+}
+
+// A buffer's dissolve moves vertices much farther than the tolerance of its graph says.
+TEST(TiledDissolve, TilesFitTogetherAtTheToleranceOfABuffer) {
+  for (const uint32_t seed : dense::seeds(10)) {
+    SCOPED_TRACE(seed);
+    DissolveScene scene;
+    RandomPlaces places(seed);
+    Part coast;
+    for (int i = 0; i < 600; ++i) {
+      const double angle = -i * std::numbers::pi / 300, radius = 60 + places.below(300) / 100.0;
+      coast.push_back({100 + radius * std::cos(angle), 100 + radius * std::sin(angle)});
+    }
+    coast.push_back(coast.front());
+    scene.put({coast});
+    const KN_RoleChange tolerance(scene.inside().buffer.tolerance_override, 0.4);
+    std::vector<double> expected;
+    for (const int32_t level : {1, 2, 3}) {
+      scene.output.features.clear();
+      scene.run_core(scene.kExtent, [&](KN_TiledDissolve& job) { job.start_level = level; });
+      if (level == 1) expected = scene.rings(scene.output);
+      expect_alike(scene.rings(scene.output), expected, 2);
+    }
   }
 }
 

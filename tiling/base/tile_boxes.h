@@ -1,16 +1,21 @@
 #pragma once
 
-// The rectangles around a tile's border. A margin is so many of the graph's tolerances, and at most
-// a quarter of the tile's width, in both directions.
+// The rectangles around a tile's border. A margin is so many tolerances, and at most a quarter of
+// the tile's width, in both directions. The dissolves of a buffer may have a larger tolerance than
+// their graph, and draw things together from farther away.
 
 #include "host/mbr.h"
 #include "host/run_status.h"
 #include "request/result_writer.h"
 #include "tiling/base/reach.h"
 
+inline double KN_Tile_Tolerance(const KN_Graph& graph) {
+  return std::max(graph.params.xy_tolerance, graph.context->buffer.tolerance_override);
+}
+
 inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {
   return std::min(0.25 * (tile.extent.xmax - tile.extent.xmin),
-                  tolerances * graph.params.xy_tolerance);
+                  tolerances * KN_Tile_Tolerance(graph));
 }
 
 // What lies inside this box is of no concern to any other tile.
