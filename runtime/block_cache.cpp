@@ -92,12 +92,12 @@ void give_back(Header* header) {
 
 constinit std::atomic<Header*> slots[kSlots]{};
 
-// Takes from the top and fills from the bottom: the block that was freed last is still in the
-// processor's caches.
+// Blocks come and go at the bottom: those that were freed last are still in the processor's caches,
+// and found at once.
 Header* take_cached() {
-  for (int i = kSlots - 1; i >= 0; --i) {
-    if (!slots[i].load(std::memory_order_relaxed)) continue;
-    if (Header* header = slots[i].exchange(nullptr, std::memory_order_acquire)) return header;
+  for (std::atomic<Header*>& slot : slots) {
+    if (!slot.load(std::memory_order_relaxed)) continue;
+    if (Header* header = slot.exchange(nullptr, std::memory_order_acquire)) return header;
   }
   return nullptr;
 }

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "platform/large_pages.h"
 #include "runtime/locks.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
@@ -32,6 +33,15 @@ struct Block {
 struct FreeArena {
   void operator()(int32_t* words) const { std::free(words); }
 };
+
+// In large pages: a large feature that is put together in fresh memory would else spend more time
+// on page faults than on its copying.
+int32_t* make_arena(int32_t bytes) {
+  const std::size_t size = (bytes + kLargePage - 1) / kLargePage * kLargePage;
+  void* const arena = std::aligned_alloc(kLargePage, size);
+  if (arena) prefer_large_pages(arena, size);
+  return static_cast<int32_t*>(arena);
+}
 
 }  // namespace
 
@@ -107,7 +117,7 @@ KN_MemoryCache* KN_MemoryCache_Create(int32_t bytes, int32_t shape_limit) {
   auto cache = std::make_unique<KN_MemoryCache>();
   cache->size = bytes;
   cache->shape_limit = shape_limit;
-  cache->arena.reset(static_cast<int32_t*>(std::malloc(bytes)));
+  cache->arena.reset(make_arena(bytes));
   if (!cache->arena) return nullptr;
 
   const auto words = static_cast<int32_t>(cache->size / sizeof(int32_t));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <string>
 #include <string_view>
 #include <utility>
 
@@ -416,23 +415,23 @@ void Ovproc_Print_Control(const OvWorkArea& work) {
 int32_t ov_input_parse_source(const char* spec, OvSource& source) {
   source = {};
   source.kind = OvSourceKind::text_segments;
-  char pieces[4][sizeof source.name] = {};
   const std::string_view whole = spec;
   const std::string_view folder = whole.substr(0, whole.rfind('/') + 1);
-  spec += folder.size();
+  std::string_view pieces[4];
   int32_t count = 0;
-  while (count < 4) {
-    spec += std::strspn(spec, ".");
-    const std::size_t length = std::strcspn(spec, ".");
-    if (!length) break;
-    std::memcpy(pieces[count++], spec, std::min(length, sizeof pieces[0] - 1));
-    spec += length;
+  for (std::size_t end = folder.size(); count < 4; ++count) {
+    const std::size_t start = whole.find_first_not_of('.', end);
+    if (start == whole.npos) break;
+    end = std::min(whole.find('.', start), whole.size());
+    pieces[count] = whole.substr(start, end - start);
   }
   if (!count) return OV_SOURCE_EMPTY;
-  (std::string(folder) + pieces[0]).copy(source.name, sizeof source.name - 1);
-  std::memcpy(source.subclass, pieces[3], sizeof source.subclass);
+  constexpr std::size_t kLongest = sizeof source.name - 1;
+  const std::size_t name_start = folder.copy(source.name, kLongest);
+  pieces[0].copy(source.name + name_start, kLongest - name_start);
+  pieces[3].copy(source.subclass, sizeof source.subclass - 1);
 
-  using Word = std::pair<const char*, OvSourceKind>;
+  using Word = std::pair<std::string_view, OvSourceKind>;
   static constexpr Word kKinds[] = {
       {"shp", OvSourceKind::shapefile},    {"cov", OvSourceKind::coverage},
       {"cx", OvSourceKind::chain_table},   {"px", OvSourceKind::point_table},
@@ -444,17 +443,13 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
   static constexpr Word kCoverageKinds[] = {{"region", OvSourceKind::coverage_regions},
                                             {"route", OvSourceKind::coverage_routes},
                                             {"section", OvSourceKind::coverage_sections}};
-  const auto find = [](const auto& words, const char* piece) {
-    return std::ranges::find_if(
-        words, [piece](const Word& word) { return !std::strcmp(word.first, piece); });
-  };
 
   if (count == 1) return 0;
-  const auto kind = find(kKinds, pieces[1]);
+  const auto kind = std::ranges::find(kKinds, pieces[1], &Word::first);
   if (kind == std::end(kKinds)) return OV_SOURCE_KIND;
   source.kind = kind->second;
   if (count == 2) return 0;
-  const auto coverage_kind = find(kCoverageKinds, pieces[2]);
+  const auto coverage_kind = std::ranges::find(kCoverageKinds, pieces[2], &Word::first);
   if (coverage_kind == std::end(kCoverageKinds)) return OV_SOURCE_COVERAGE_KIND;
   if (source.kind != OvSourceKind::coverage) return OV_SOURCE_KIND;
   source.kind = coverage_kind->second;
