@@ -162,6 +162,7 @@ void ov_yskip_init_bones(OvWorkArea& work) {
   const bool checks_elements = params.markers.checks_elements;
   work.store.root = nullptr;
   work.store.levels = work.store.leaves = 0;
+  work.store.last_whole_pass = 0;
   work.store.rules = {
       .cancel_common = !params.lines_bound_faces() && !params.code_is(OV_OP_COVERAGE_RINGS),
       .xor_left = params.code_is(OV_OP_COVERAGE_RINGS),

@@ -65,6 +65,7 @@ struct OvSegmentRecord {
   bool sequence_flag;  // the line runs from the second half to the first
   bool selected_left, selected_right;
   bool tile_mark;        // by the tiled line classifications
+  bool restless;         // by the crack pass: lies too close to something to stay as it is
   uint32_t newest_twin;  // by the crack pass, which numbers them from 1
   OvClassRecord* classes;
   OvSweepNode* sweep;       // its place in the sweep at hand; null outside
@@ -122,15 +123,16 @@ struct OvStoreRules {
 };
 
 // The counters and the order index of a store. Readers and phases draw numbers from `serial` and
-// `attr_sequence`, the crack pass from `crack_tests`, the cluster pass from `vertices`; all else is
-// the store's own.
+// `attr_sequence`, the crack pass from `crack_tests`, the cluster pass from `vertices`. The crack
+// pass also keeps `last_whole_pass`; all else is the store's own.
 struct OvStore {
   int32_t sequence;  // last segment number
   int32_t halves;    // halves set up in the run
   int32_t vertices;  // last vertex number
   int32_t serial;    // runs -1, -2, ... for serials and numbered ends
   int32_t progress_mark;
-  uint32_t crack_tests;  // made in the run
+  uint32_t crack_tests;      // made in the run
+  uint32_t last_whole_pass;  // its first test; 0 when the last pass did not compare all segments
   bool rank_bias;
   double attr_sequence;  // last position given to a vertex attribute
 

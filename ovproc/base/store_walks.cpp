@@ -71,11 +71,12 @@ void for_each_vertex(OvWorkArea& work, Visit visit) {
 
 }  // namespace
 
-OvHalfSegment* ov_yskip_next(OvWorkArea&, const OvHalfSegment* half) {
+OvHalfSegment* ov_yskip_next(OvWorkArea& work, const OvHalfSegment* half) {
   OvStorePlace place = ov_index_place(half);
   ++place.slot;
   if (!ov_index_stand(place)) return nullptr;
-  fetch_ahead(*place.leaf, place.slot);
+  constexpr int32_t kCachedLeaves = 300;  // with all that hangs on them
+  if (work.store.leaves > kCachedLeaves) fetch_ahead(*place.leaf, place.slot);
   OvHalfSegment* next = place.half();
   next->slot = static_cast<uint8_t>(place.slot);
   return next;

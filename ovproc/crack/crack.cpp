@@ -20,6 +20,7 @@
 #include "ovproc/crack/cells.h"
 #include "ovproc/crack/crossing.h"
 #include "ovproc/crack/cutting.h"
+#include "ovproc/crack/settled.h"
 #include "runtime/log.h"
 
 namespace {
@@ -79,12 +80,8 @@ void leave_cells(CrackPass& pass, const OvHalfSegment& half) {
 }
 
 OvCrossingPoint find_crossing(const CrackPass& pass, const OvCrackSegment& other) {
-  const OvCrackSegment& ends = pass.ends;
-  if (ov_crack_box_test(ends, other, pass.findings.tolerance) != OvBoxes::overlapping ||
-      ov_crack_endpoint_sides(ends, other) != kSidesCross) {
-    return {OvCrossing::none, {}};
-  }
-  return {pass.crossings, ov_crack_intersection_point(ends, other)};
+  if (!ov_crack_cross(pass.ends, other, pass.findings.tolerance)) return {OvCrossing::none, {}};
+  return {pass.crossings, ov_crack_intersection_point(pass.ends, other)};
 }
 
 void add_twin(CrackPass& pass, OvSegmentRecord& first, OvHalfSegment* twin) {
@@ -136,6 +133,7 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   OvCrackSegment other_ends;
   ov_store_segment_ends(pass.work, other, other_ends);
   OvCrossingPoint crossing = find_crossing(pass, other_ends);
+  const int64_t unstable = pass.findings.unstable;
   const OvSplitList on_other =
       ov_crack_split_points(store, pass.findings, other_ends, pass.ends, crossing);
   if (on_other.count > 0) {
@@ -148,6 +146,9 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   const OvSplitList on_this =
       ov_crack_split_points(store, pass.findings, pass.ends, other_ends, crossing);
   if (on_this.count == 0) {
+    // What neither is cut for, another pass must look at.
+    if (on_other.count == 0 && pass.findings.unstable != unstable)
+      half->segment->restless = other->segment->restless = true;
     const bool is_twin = other_ends.p1 == pass.ends.p1 && other_ends.p2 == pass.ends.p2;
     if (is_twin) add_twin(pass, *other->segment, half);
     return !is_twin;
@@ -158,18 +159,10 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   return false;
 }
 
-// Whether the ends of the segment at hand are about to merge.
-bool collapses(const CrackPass& pass) {
-  const double dx = static_cast<double>(pass.ends.p2.x - pass.ends.p1.x);
-  const double dy = static_cast<double>(pass.ends.p2.y - pass.ends.p1.y);
-  const double square = dx * dx + dy * dy;
-  return square > 0 && square < pass.findings.tolerance * pass.findings.tolerance / 2;
-}
-
 // False when the segment is not to join the cells, or this one holds too many.
 bool test_in_cell(CrackPass& pass, OvHalfSegment* half, OvCellChain& chain) {
   if (chain.empty()) {
-    if (collapses(pass)) pass.findings.stable = false;
+    if (half->segment->restless) ++pass.findings.unstable;
     return true;
   }
   int32_t walked = 0;
@@ -206,6 +199,7 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
   half->segment->last_test = ++pass.work.store.crack_tests;
   half->segment->newest_twin = 0;
   ov_store_segment_ends(pass.work, half, pass.ends);
+  half->segment->restless = ov_crack_collapses(pass.ends, pass.findings.tolerance);
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
   pass.search.start(pass.ends.p1, pass.ends.p2, static_cast<int64_t>(pass.findings.tolerance));
@@ -236,13 +230,16 @@ void test_all(CrackPass& pass) {
   sweep(pass);
   pass.takes_long = true;
   if (pass.left_long) sweep(pass);
+  const bool compared_all = !pass.overflow && !pass.findings.only_crossings;
+  pass.work.store.last_whole_pass = compared_all ? pass.first_test : 0;
   KN_PoolSet_Reset_Work_Pools(pass.work.pools);
 }
 
 OvCrackStatus status_of(const CrackPass& pass) {
   const OvCrackFindings& found = pass.findings;
   if (pass.overflow) return OvCrackStatus::overflow;
-  if (found.stable) return found.foot_split ? OvCrackStatus::stable_splits : OvCrackStatus::stable;
+  if (found.unstable == 0)
+    return found.foot_split ? OvCrackStatus::stable_splits : OvCrackStatus::stable;
   return found.foot_split && !found.crossing ? OvCrackStatus::foot_splits : OvCrackStatus::unstable;
 }
 
@@ -251,7 +248,7 @@ OvCrackStatus status_of(const CrackPass& pass) {
 OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split) {
   CrackPass pass(work, iteration <= kPatientIterations ? OvCrossing::may_wait : OvCrossing::cut);
   pass.limit_chains = limit_chains;
-  test_all(pass);
+  if (!ov_crack_has_settled(work)) test_all(pass);
   if (ov_logging(work)) KN_Log_Print(work.log, "  MaxDepth: %d\n", pass.most_walked);
   split |= pass.split;
   return status_of(pass);
@@ -260,6 +257,6 @@ OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chain
 bool ov_crack_crossings(OvWorkArea& work) {
   CrackPass pass(work, OvCrossing::cut);
   pass.findings.only_crossings = true;
-  test_all(pass);
+  if (!ov_crack_has_settled(work)) test_all(pass);
   return pass.split;
 }

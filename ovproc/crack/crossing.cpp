@@ -54,6 +54,11 @@ int32_t ov_crack_endpoint_sides(const OvCrackSegment& a, const OvCrackSegment& b
   return on_one_line ? 0 : low + high;
 }
 
+bool ov_crack_cross(const OvCrackSegment& a, const OvCrackSegment& b, double tolerance) {
+  return ov_crack_box_test(a, b, tolerance) == OvBoxes::overlapping &&
+         ov_crack_endpoint_sides(a, b) == kSidesCross;
+}
+
 OvPoint ov_crack_intersection_point(const OvCrackSegment& a, const OvCrackSegment& b) {
   const int64_t ax = a.p2.x - a.p1.x, ay = a.p2.y - a.p1.y;
   const int64_t bx = b.p2.x - b.p1.x, by = b.p2.y - b.p1.y;

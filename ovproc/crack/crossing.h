@@ -16,6 +16,7 @@ OvBoxes ov_crack_box_test(const OvCrackSegment& a, const OvCrackSegment& b, doub
 // right or 2 left at both, 3 when they cross, 0 when they have both ends there in common.
 constexpr int32_t kSidesCross = 3;
 int32_t ov_crack_endpoint_sides(const OvCrackSegment& a, const OvCrackSegment& b);
+bool ov_crack_cross(const OvCrackSegment& a, const OvCrackSegment& b, double tolerance);
 
 // Where segment A crosses B, on the grid; an end of A when they are parallel.
 OvPoint ov_crack_intersection_point(const OvCrackSegment& a, const OvCrackSegment& b);

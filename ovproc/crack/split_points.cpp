@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ovproc/crack/crossing.h"
 #include "runtime/coord_conversion.h"
 
 namespace {
@@ -51,7 +52,7 @@ bool are_near(OvCrackFindings& findings, const OvPoint& a, const OvPoint& b) {
   const double square = findings.tolerance * findings.tolerance;
   const double distance = squared_distance(a, b);
   if (distance > square) return false;
-  if (distance < square / 2) findings.stable = false;
+  if (distance < square / 2) ++findings.unstable;
   return true;
 }
 
@@ -74,7 +75,7 @@ bool add_touch(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target
   const double square = dot(along, along), product = dot(to_end, along);
   if (product <= 0 || product >= square) return false;
   findings.foot_split = true;
-  findings.stable = false;
+  ++findings.unstable;
   add_point(store, target, list, end, product / square, target.rank);
   return true;
 }
@@ -115,7 +116,7 @@ OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvC
   if (crossing.state == OvCrossing::none) return list;
 
   findings.crossing = true;
-  findings.stable = false;
+  ++findings.unstable;
   if (crossing.state == OvCrossing::may_wait && !ends_clear) {
     crossing.state = OvCrossing::none;
     return list;
@@ -125,4 +126,18 @@ OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvC
   const double s = dot(between(target.p1, crossing.at), between(target.p1, target.p2)) / length;
   add_point(store, target, list, crossing.at, s / length, std::max(target.rank, other.rank));
   return list;
+}
+
+bool ov_crack_collapses(const OvCrackSegment& segment, double tolerance) {
+  const double square = squared_distance(segment.p1, segment.p2);
+  return square > 0 && square < tolerance * tolerance / 2;
+}
+
+bool ov_crack_stay_apart(OvCrackSegment& a, OvCrackSegment& b, double tolerance) {
+  if (ov_crack_cross(a, b, tolerance)) return false;
+  OvStore numbers{};  // for cuts that are not made
+  OvCrackFindings findings{.tolerance = tolerance};
+  OvCrossingPoint none{OvCrossing::none, {}};
+  return ov_crack_split_points(numbers, findings, a, b, none).count == 0 &&
+         ov_crack_split_points(numbers, findings, b, a, none).count == 0 && findings.unstable == 0;
 }

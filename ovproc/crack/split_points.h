@@ -25,7 +25,7 @@ struct OvSplitList {
 struct OvCrackFindings {
   double tolerance;
   bool only_crossings = false;  // leaves ends alone that lie near a segment, but not on it
-  bool stable = true;           // nothing lies so close together that it will move
+  int64_t unstable = 0;         // times that things lay so close together that they will move
   bool foot_split = false;      // a segment was cut beside another's end
   bool crossing = false;
 };
@@ -42,3 +42,9 @@ struct OvCrossingPoint {
 // so that both segments are treated alike. New serials come from the store's counter.
 OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
                                   const OvCrackSegment& other, OvCrossingPoint& crossing);
+
+// Whether the ends of a segment are about to merge.
+bool ov_crack_collapses(const OvCrackSegment& segment, double tolerance);
+
+// Whether two segments neither cut each other nor have ends that are about to merge.
+bool ov_crack_stay_apart(OvCrackSegment& a, OvCrackSegment& b, double tolerance);

@@ -4,7 +4,6 @@
 
 #include <random>
 
-#include "ovproc/crack/crossing.h"
 #include "ovproc/crack/split_points.h"
 #include "tests/support/segment_run.h"
 
@@ -35,15 +34,8 @@ bool crack_test_finds_nothing(const Segment& a, const Segment& b) {
     return ends;
   };
   OvCrackSegment first = ends_of(a), second = ends_of(b);
-  OvStore store{};
-  OvCrackFindings findings{.tolerance = kTolerance};
-  OvCrossingPoint none{OvCrossing::none, {}};
-  const bool cross = ov_crack_box_test(first, second, kTolerance) == OvBoxes::overlapping &&
-                     ov_crack_endpoint_sides(first, second) == kSidesCross;
   const bool twins = first.p1 == second.p1 && first.p2 == second.p2;
-  return !cross && !twins &&
-         ov_crack_split_points(store, findings, first, second, none).count == 0 &&
-         ov_crack_split_points(store, findings, second, first, none).count == 0 && findings.stable;
+  return !twins && ov_crack_stay_apart(first, second, kTolerance);
 }
 
 // Without this a crack pass takes quadratic time on them.

@@ -249,6 +249,30 @@ TEST(PlanarLoop, SecondRunLeavesRoomyDataAlone) {
     }
 }
 
+// Later passes may look at nothing but what is new, and must find what a look at everything finds.
+TEST(PlanarLoop, LaterPassesMissNothing) {
+  for (const Family& family : kFamilies)
+    for (int32_t seed = 0; seed < 6; ++seed) {
+      Random random(seed);
+      const Segments input = family.make(random, family.size);
+      SegmentRun run, forgetful;
+      for (SegmentRun* each : {&run, &forgetful}) {
+        each->add(input);
+        ov_ugrid_size(each->work);
+      }
+      for (int32_t pass = 1; pass <= 8; ++pass) {
+        forgetful.work.store.last_whole_pass = 0;
+        bool split = false;
+        ASSERT_EQ(ov_crack_run(run.work, pass, false, split),
+                  ov_crack_run(forgetful.work, pass, false, split))
+            << family.name << ", seed " << seed << ", pass " << pass;
+        const auto cluster = pass % 2 ? ov_cluster_run : ov_cluster_merge_repel_run;
+        for (SegmentRun* each : {&run, &forgetful}) cluster(each->work);
+        ASSERT_EQ(run.segments(), forgetful.segments()) << family.name << ", seed " << seed;
+      }
+    }
+}
+
 // Segments between the same two points are tested once for all. None of them may miss a cut.
 TEST(PlanarLoop, TwinsAreCutAlike) {
   constexpr std::size_t kTwins = 3;
