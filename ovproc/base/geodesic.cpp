@@ -161,8 +161,11 @@ double ov_geodesic_tolerance_grid(const OvGlobe& globe, double length, KN_Mbr ex
       if (const double value = grid[row][column]; value < kTooCoarse && value > largest)
         largest = value, at_row = row + 1, at_column = column + 1;
 
-  // A tolerance counts in all directions, also in those in which degrees are long.
-  const double tolerance = std::min(largest, globe.degrees_of_equator(kMostStretch * length));
+  // A tolerance counts in all directions, also in those in which degrees are long. Close to a pole
+  // all places are too coarse, and the length counts as on the equator.
+  const double on_equator = globe.degrees_of_equator(length);
+  if (largest == kNoTolerance && on_equator < kTooCoarse) largest = on_equator;
+  const double tolerance = std::min(largest, kMostStretch * on_equator);
   if (prints && KN_Log_Enabled()) {
     print_grid(length, extent, grid);
     KN_Log_Print(KN_Log_Stream(), "IMax %d JMax %d XYTolerance %f\n\n", at_row, at_column,

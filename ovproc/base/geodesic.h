@@ -95,5 +95,6 @@ OvCoord ov_geodesic_clamp_point(const OvGlobe& globe, OvCoord at);
 
 // The tolerance in degrees that stands for a length everywhere in an extent: the most that the
 // length measures at sixteen places of it, but no more than ten times what it does on the equator.
-// -1 when it is a hundredth of a degree or more at all of them. `prints` the grid to the log.
+// Places where that is a hundredth of a degree or more do not count; without others it is what the
+// length measures on the equator, or -1 if that is so much too. `prints` the grid to the log.
 double ov_geodesic_tolerance_grid(const OvGlobe& globe, double length, KN_Mbr extent, bool prints);

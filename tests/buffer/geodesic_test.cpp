@@ -47,6 +47,8 @@ TEST(GeodesicMeasures, ChordHeightsGoByTheDistance) {
 TEST(GeodesicMeasures, TheToleranceIsTheLargestInTheExtentWithinBounds) {
   EXPECT_NEAR(ov_geodesic_tolerance_grid(kEarth, 1, {0, 0, 1, 1}, false), 9.04e-6, 1e-8);
   EXPECT_NEAR(ov_geodesic_tolerance_grid(kEarth, 1, {-90, 0, 90, 89.9}, false), 8.98e-5, 1e-7);
+  EXPECT_NEAR(ov_geodesic_tolerance_grid(kEarth, 1, {-70, 89.99, -40, 89.995}, false), 8.98e-6,
+              1e-8);
   EXPECT_EQ(ov_geodesic_tolerance_grid(kEarth, 2000, {0, 0, 1, 1}, false), -1);
 }
 
@@ -269,6 +271,13 @@ TEST_F(GlobeTest, LaterZonesStayLight) {
     EXPECT_LT(together(new_areas).parts.at(0).size(), 10'000u);
     EXPECT_LT(error({shape}, scene.distance), scene.distance / 100);
   }
+}
+
+TEST_F(GlobeTest, ABendCloseToAPoleLeavesNoSlit) {
+  lines.add({Geometry::polyline, {{{-42, 89}, {-57, 88.86}, {-59, 88.88}, {-70, 88.96}}}});
+  chord_height = 60;
+  ASSERT_EQ(buffer(lines, 30'000, kNonPlanar), KN_OK);
+  EXPECT_EQ(together(new_areas).parts.size(), 1u);
 }
 
 TEST_F(GlobeTest, TheLastDissolveOpensNoSlitAlongTheEdge) {
