@@ -290,6 +290,10 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
     op.context.buffer.tolerance_factor = zone.tolerance_factor;
     KN_Progress_Start_Sequence(op.context);
     pass = {zone};
+    // Parts that are apart after this zone may meet in the next.
+    const bool stays_whole = !op.options.planar() && !zone.last;
+    const KN_RoleChange parts(op.options.parts,
+                              stays_whole ? KN_OPTION_PARTS_MULTI : op.options.parts);
     const KN_RefusalWatch watch;
     const KN_Status status = KN_Run_Operation([&] { run_pass(pass); });
     auto aliases = std::exchange(op.ids.current, std::make_unique<KN_FidAliasMap>());
@@ -352,8 +356,11 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op) {
 }
 
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
-                                                         knfeaturecache& areas) {
+                                                         knfeaturecache& input) {
   const KN_RoleChange of_graph(op.context.buffer.tolerance_override, -1.0);
+  const bool closes_holes = !op.globe && !op.host_transforms;
+  const auto fewer_holes = closes_holes ? KN_Buffer_Close_Holes(op, input) : nullptr;
+  knfeaturecache& areas = fewer_holes ? *fewer_holes : input;
   auto dissolved = KN_Buffer_New_Cache(op);
   dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, dissolved.get());
   if (const double mouth = KN_Buffer_Inlet_Mouth(op)) {
@@ -369,8 +376,7 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
   KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
   const double tolerance = op.graph.params.xy_tolerance;
   const double length = std::max(kSliverLength * tolerance, op.context.buffer.tolerance_override);
-  if (2 * values.distance < kSliverWidth * tolerance) return dissolved;  // as narrow itself
-  KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
+  const auto add_slivers = [&](const KN_Feature& area) {
     std::vector<int32_t> edges = KN_Buffer_Slivers(area.shape, kSliverWidth * tolerance, length);
     if (edges.empty()) return;
     KN_Feature slivers;
@@ -378,7 +384,10 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
     slivers.second_id = kSliverMark;
     slivers.shape = op.target.has_z || op.target.has_m ? area.shape : edges.data();
     knfeaturecache_Add_Feature(*dissolved, slivers);
-  });
+  };
+  const bool is_narrow_itself = 2 * values.distance < kSliverWidth * tolerance;
+  if (!is_narrow_itself) KN_Buffer_Each_Feature(areas, add_slivers);
+  if (fewer_holes) discard(*fewer_holes);
   return dissolved;
 }
 

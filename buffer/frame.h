@@ -183,11 +183,12 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
 void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op);
 
 // The areas of a cache dissolved into a new one, a feature for each polygon, at the graph's
-// tolerance. Areas with a sliver, of which that may leave nothing, follow once more as they are,
-// with a mark as second identifier: only the host has made their rings.
+// tolerance. Holes that a buffer closes may be gone. Of slivers, of which the dissolve may leave
+// nothing, the edges follow (slivers.h), with a mark as second identifier: no dissolve has made
+// these rings.
 constexpr int64_t kSliverMark = 1;
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
-                                                         knfeaturecache& areas);
+                                                         knfeaturecache& input);
 
 // After the last zone: writes the inputs that have no buffer to the buffer log, and counts them.
 // Planar buffers do not tell their inputs: there only those count that are in ids.without_output.

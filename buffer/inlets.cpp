@@ -1,13 +1,17 @@
 #include "buffer/inlets.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "buffer/holes.h"
+#include "buffer/rings.h"
+#include "host/box_tree.h"
 #include "host/progress.h"
 #include "host/shape_measures.h"
-#include "request/shape_builder.h"
 
 namespace {
 
@@ -52,12 +56,67 @@ std::size_t end_of_inlet(std::span<const OvCoord> ring, std::size_t from, double
   return end;
 }
 
-std::vector<OvCoord> without_inlets(std::span<const OvCoord> ring, double mouth) {
-  std::vector<OvCoord> kept;
+KN_Ring without_inlets(std::span<const OvCoord> ring, double mouth) {
+  KN_Ring kept;
   for (std::size_t i = 0; i + 1 < ring.size(); i = end_of_inlet(ring, i, mouth))
     kept.push_back(ring[i]);
   kept.push_back(ring.back());
   return kept;
+}
+
+// The host's rings may run either way. One that runs backwards is a hole if it lies in its area:
+// others then pass an odd number of times on its left. Those that are marked do not matter, since
+// all that lies in them will be covered.
+class RingSearch {
+ public:
+  explicit RingSearch(const int32_t* area) {
+    const KN_ShapeLayout layout = KN_Shape_Read_Layout(area, KN_PartStarts::marked);
+    for (int32_t ring = 0; ring < layout.parts; ++ring) {
+      if (area[layout.starts + ring] < 0) continue;
+      KN_Shape_Each_Segment(area, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
+        segments_.push_back({{a.x, a.y}, {b.x, b.y}});
+        boxes_.push_back(
+            {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
+      });
+    }
+    tree_.emplace(boxes_);
+  }
+
+  bool surrounds(const KN_ShapeVertex& at) {
+    tree_->find({-DBL_MAX, at.y, at.x, at.y}, found_);
+    bool is_odd = false;
+    for (const int32_t number : found_) {
+      const auto& [a, b] = segments_[number];
+      const bool passes = (a.y <= at.y) != (b.y <= at.y);
+      is_odd ^= passes && a.x + (at.y - a.y) / (b.y - a.y) * (b.x - a.x) < at.x;
+    }
+    return is_odd;
+  }
+
+ private:
+  struct Segment {
+    OvCoord a, b;
+  };
+
+  std::vector<Segment> segments_;
+  std::vector<KN_Mbr> boxes_;
+  std::optional<KN_BoxTree> tree_;
+  std::vector<int32_t> found_;
+};
+
+void mark_closing_holes(int32_t* area, const KN_BufferValues& values) {
+  KN_BufferRunStats uncounted;
+  try {
+    KN_Buffer_Count_Closing_Holes(area, values, uncounted);
+  } catch (const KN_Status&) {  // the dissolve can do with such rings
+    return KN_Buffer_Unmark_Holes(area);
+  }
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area, KN_PartStarts::marked);
+  RingSearch others(area);
+  for (int32_t ring = 0; ring < layout.parts; ++ring) {
+    int32_t& start = area[layout.starts + ring];
+    if (start < 0 && !others.surrounds(KN_Shape_Vertex(area, layout, -start))) start = -start;
+  }
 }
 
 }  // namespace
@@ -79,30 +138,33 @@ double KN_Buffer_Inlet_Mouth(const KN_BufferOperation& op) {
 std::unique_ptr<knfeaturecache> KN_Buffer_Close_Inlets(KN_BufferOperation& op,
                                                        knfeaturecache& areas, double mouth) {
   auto closed = KN_Buffer_New_Cache(op);
-  KN_Assembly assembly;
-  KN_GeometryRoom room{1028, 1059};
-  std::vector<OvCoord> ring;
   KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
     KN_ClassImage_Poll(*areas.image);
     const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape);
-    assembly.clear();
+    std::vector<KN_Ring> rings;
     for (int32_t part = 0; part < layout.parts; ++part) {
-      ring.clear();
-      for (int32_t i = KN_Shape_Part_Begin(area.shape, layout, part);
-           i < KN_Shape_Part_End(area.shape, layout, part); ++i) {
-        const auto [x, y] = KN_Shape_Vertex(area.shape, layout, i);
-        ring.push_back({x, y});
-      }
-      const std::vector<OvCoord> kept = without_inlets(ring, mouth);
-      if (kept.size() < kFewestOfRing) continue;  // a hole that was all inlet
-      assembly.part_starts.append(assembly.points(), nullptr);
-      for (const OvCoord& at : kept) assembly.xy.append({at.x, at.y}, nullptr);
+      KN_Ring ring = without_inlets(KN_Ring_Of(area.shape, layout, part), mouth);
+      if (ring.size() >= kFewestOfRing) rings.push_back(std::move(ring));  // else all was inlet
     }
+    std::vector<int32_t> shape = KN_Rings_Make_Shape(rings);
     KN_Feature feature;
     feature.id = area.id;
-    feature.shape = KN_Assembly_Make_Shape(
-        assembly, KN_Shape_Type(KN_SHAPE_POLYGON, false, false, false), room, nullptr);
+    feature.shape = shape.data();
     knfeaturecache_Add_Feature(*closed, feature);
+  });
+  return closed;
+}
+
+std::unique_ptr<knfeaturecache> KN_Buffer_Close_Holes(KN_BufferOperation& op,
+                                                      knfeaturecache& areas) {
+  KN_BufferValues values = op.values;
+  const KN_RoleChange kept(op.context.buffer.tolerance_override, -1.0);  // which adjusting sets
+  KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
+  auto closed = KN_Buffer_New_Cache(op);
+  KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
+    KN_ClassImage_Poll(*areas.image);
+    if (KN_Shape_Read_Layout(area.shape).parts > kManyRings) mark_closing_holes(area.shape, values);
+    knfeaturecache_Add_Feature(*closed, area, KN_CACHE_BUFFER);
   });
   return closed;
 }

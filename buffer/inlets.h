@@ -19,3 +19,8 @@ double KN_Buffer_Inlet_Mouth(const KN_BufferOperation& op);
 // each other and themselves.
 std::unique_ptr<knfeaturecache> KN_Buffer_Close_Inlets(KN_BufferOperation& op,
                                                        knfeaturecache& areas, double mouth);
+
+// The areas of a cache without most of the holes that their buffers close. Only for those that all
+// grow by one distance in the plane.
+std::unique_ptr<knfeaturecache> KN_Buffer_Close_Holes(KN_BufferOperation& op,
+                                                      knfeaturecache& areas);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "buffer/outline/nearest.h"
+#include "buffer/rings.h"
 #include "host/box_tree.h"
 #include "host/mbr.h"
 #include "host/shape_measures.h"
@@ -50,41 +51,18 @@ std::vector<KN_Mbr> boxes_of(std::span<const Edge> edges) {
   return boxes;
 }
 
-std::vector<int32_t> rings_along(std::span<const Edge> edges) {
-  constexpr int32_t kPoints = 3;
-  const auto count = static_cast<int32_t>(edges.size());
-  const KN_ShapeLayout layout = KN_Shape_Layout(KN_SHAPE_POLYGON, count, kPoints * count);
-  std::vector<int32_t> shape(layout.words);
-  shape[0] = KN_SHAPE_POLYGON;
-  shape[9] = count;
-  shape[10] = kPoints * count;
-  KN_Mbr box = KN_EMPTY_MBR;
-  int32_t* xy = shape.data() + layout.xy;
-  for (int32_t i = 0; i < count; ++i) {
-    shape[layout.starts + i] = kPoints * i;
-    box = KN_Mbr_Union(box, edges[i].box());
-    for (const OvCoord& at : {edges[i].a, edges[i].b, edges[i].a}) {
-      store<OvCoord>(xy, at);
-      xy += 4;
-    }
-  }
-  store<KN_Mbr>(shape.data() + layout.box, box);
-  return shape;
-}
-
 }  // namespace
 
 // Two edges are nearest at an end of one of them, so only places near the ends are tried.
 std::vector<int32_t> KN_Buffer_Slivers(const int32_t* polygon, double width, double length) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(polygon);
-  std::vector<Edge> edges, narrow;
+  std::vector<Edge> edges;
+  std::vector<KN_Ring> narrow;
   for (int32_t ring = 0; ring < layout.parts; ++ring) {
     const std::size_t before = edges.size();
     add_edges(polygon, layout, ring, edges);
-    const int32_t first = KN_Shape_Part_Begin(polygon, layout, ring);
-    if (edges.size() > before || first == KN_Shape_Part_End(polygon, layout, ring)) continue;
-    const auto [x, y] = KN_Shape_Vertex(polygon, layout, first);
-    narrow.push_back({{x, y}, {x, y}});
+    if (edges.size() > before) continue;
+    if (KN_Ring dots = KN_Ring_Of(polygon, layout, ring); !dots.empty()) narrow.push_back(dots);
   }
   const KN_BoxTree tree(boxes_of(edges));
 
@@ -103,8 +81,8 @@ std::vector<int32_t> KN_Buffer_Slivers(const int32_t* polygon, double width, dou
     if (share < 0.5) try_place(i, 1 - share);
   }
   for (std::size_t i = 0; i < edges.size(); ++i)
-    if (is_narrow[i]) narrow.push_back(edges[i]);
-  return narrow.empty() ? std::vector<int32_t>() : rings_along(narrow);
+    if (is_narrow[i]) narrow.push_back({edges[i].a, edges[i].b, edges[i].a});
+  return narrow.empty() ? std::vector<int32_t>() : KN_Rings_Make_Shape(narrow);
 }
 
 bool KN_Buffer_Crosses_Itself(const int32_t* polygon) {

@@ -6,6 +6,7 @@
 #include "buffer/clear_outline.h"
 #include "buffer/holes.h"
 #include "buffer/outline/deloop.h"
+#include "buffer/passes/shrunk_holes.h"
 #include "buffer/passes/tracks.h"
 #include "buffer/slivers.h"
 #include "host/shape_buffer.h"
@@ -20,25 +21,36 @@ constexpr int32_t kMostOutlines = 200'000;  // records in an image, above which 
 void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op_.graph, op_.context, pass_, feature, given, true);
-  const bool has_many_rings =
+  // Rings that a dissolve has made run around their inside.
+  const bool has_clean_rings = op_.previous && !op_.globe && feature.second_id != kSliverMark;
+  // Thousands of lakes are worth closing however straight their shores are.
+  const bool has_many_holes =
+      has_clean_rings &&
       KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked).parts > kManyRings;
-  if ((!no_clean || has_many_rings) && !op_.globe)
+  if ((!no_clean || has_many_holes) && !op_.globe)
     KN_Buffer_Count_Closing_Holes(feature.shape, values, op_.context.buffer.stats);
   if (!op_.options.planar() && pass_.zone.first() && pass_.zone.last &&
       KN_Buffer_Keep_Clear(op_, feature, values, &feature))
     return;
+
+  const double scrub_height = std::fmax(given.chord_height, values.chord_height);
+  Area area{feature, {values, pass_.zone, no_clean}, {values.distance, scrub_height}};
+  const bool shrinks_holes =
+      has_many_holes && op_.options.planar() && !op_.target.has_z && !op_.target.has_m;
+  std::vector<int32_t> with_shrunk_holes;
+  if (shrinks_holes) {
+    with_shrunk_holes = KN_Buffer_Shrink_Holes(op_, images_.feature, area.how, feature.shape);
+    area.feature.shape = with_shrunk_holes.data();
+  }
   KN_Buffer_Load_Feature(images_.feature, op_.source, feature);
   const KN_StretchTable stretches = KN_StretchTable_Fill_Rings(*images_.feature);
   if (stretches.empty()) return;
 
-  const double scrub_height = std::fmax(given.chord_height, values.chord_height);
-  // Rings that a dissolve has made run around their inside. The outline of one among several ends
-  // at the ring itself, and a dissolve with a tolerance would open gaps between it and the area.
-  const bool meets_exactly = stretches.size() == 1 || (op_.options.planar() && !on_tracks_);
-  const bool outer_side_only =
-      op_.previous && !op_.globe && feature.second_id != kSliverMark && meets_exactly;
-  const Area area{
-      feature, {values, pass_.zone, no_clean, outer_side_only}, {values.distance, scrub_height}};
+  // The outline of one ring among several ends at the ring itself, and a dissolve with a tolerance
+  // would open gaps between it and the area. That of the only ring covers all that lies in it.
+  area.how.outer_side_only =
+      has_clean_rings &&
+      (stretches.size() == 1 ? !shrinks_holes : op_.options.planar() && !on_tracks_);
   on_tracks_ ? draw_on_tracks(area, stretches) : draw_in_sequence(area, stretches);
   if (images_.group.records() > 0) dissolve_group(area);
   if (pile_.full()) empty_pile();

@@ -30,7 +30,7 @@ class KN_AreaRedPass {
 
  private:
   struct Area {
-    const KN_Feature& feature;
+    KN_Feature feature;
     KN_AreaOutlining how;
     KN_BufferValues scrub;
   };

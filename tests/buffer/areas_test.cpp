@@ -134,6 +134,22 @@ TEST_F(AreaBufferTest, KeepsLoopsThatAreAllThatCoversTheirInside) {
   EXPECT_GT(inside().buffer.counts.loops_removed, 0);
 }
 
+TEST_F(AreaBufferTest, PartsThatMeetInALaterZoneGiveOnePolygon) {
+  struct {
+    std::vector<Part> rings;
+    KN_OPTION overlay;
+    std::size_t polygons;
+  } const cases[] = {{{box(0, 0, 5, 5), box(19, 0, 24, 5)}, kUnion, 1},
+                     {{box(0, 0, 5, 5), reversed(box(1, 1, 2, 2))}, kErase, 2}};
+  for (const auto& [rings, overlay, polygons] : cases) {
+    areas.features.clear();
+    add(areas, "a", Geometry::polygon, rings);
+    ASSERT_EQ(buffer(10, 0.05, {kNonPlanar, kSingle, overlay}), KN_OK);
+    EXPECT_EQ(zones_begun, 2);
+    EXPECT_EQ(new_areas.features.size(), polygons);
+  }
+}
+
 // What the first zone leaves of the hole is outlined in the second.
 TEST_F(AreaBufferTest, LaterZonesOpenNoGapsBesideAHole) {
   add(areas, "a", Geometry::polygon,
@@ -171,13 +187,11 @@ TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
   for (const uint32_t seed : dense::seeds(6)) {
     const double distance = add_rough_area(seed), chord_height = std::abs(distance) / 400;
     const Options options{seed % 2 ? kPlanar : kNonPlanar, seed % 5 ? kMulti : kSingle};
-    const bool overlaps = options.planarity == kNonPlanar && options.parts == kSingle;
     for (int road = 0; road < (distance > 0 ? 3 : 1); ++road) {
       use_tracks(road == 1);
       const KN_CB_Transform_Feature nothing = [](void*, bool, KN_Feature*) { return KN_OK; };
       inside().callbacks.Transform_Feature = road == 2 ? nothing : nullptr;  // no red pass then
       ASSERT_EQ(buffer(distance, chord_height, options), KN_OK) << seed << ' ' << road;
-      if (overlaps && new_areas.features.size() > 1) continue;
       EXPECT_LT(error(distance), bound(distance, chord_height)) << seed << ' ' << road;
     }
   }
@@ -279,6 +293,34 @@ TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
       EXPECT_LT(buffer_error(together(new_areas), {0, 0, 100, 100}, beyond), 0.08) << own;
       EXPECT_TRUE(parts == kSingle || new_areas.features.size() == 1);
     }
+  }
+}
+
+// Some close, some stay, and some fall in two. There is land in one of them, and a ring beside the
+// area runs backwards without being a hole.
+TEST_F(AreaBufferTest, HolesByTheHundredKeepTheDistance) {
+  for (const int vertices : {40, 900}) {
+    std::vector<Part> rings{star({50, 50}, vertices, [](int k) { return 45 + std::sin(k); })};
+    for (int i = 0; i < 18 * 18; ++i) {
+      const Vertex centre{22.8 + i % 18 * 3.2, 22.8 + i / 18 * 3.2};
+      const auto radius = [&](int k) {
+        return i % 3 ? 0.5 + (i * k) % 11 / 10. : k % 4 ? 0.6 : 1.5;
+      };
+      rings.push_back(reversed(star(centre, 8, radius)));
+    }
+    if (vertices > 100)
+      rings.push_back(reversed(star({50, 13}, 500, [](int k) { return 6 + std::sin(k) / 20; })));
+    rings.push_back(reversed(box(99, 50, 99.5, 50.5)));
+    areas.features.clear();
+    add(areas, "with holes", Geometry::polygon, rings);
+    add(areas, "in a hole", Geometry::polygon, {box(50, 12.5, 51, 13.5)});
+    const Shape input = together(areas);
+    const auto beyond = [&](const Vertex& at) { return -dense::depth(at, input) - 0.4; };
+    use_tracks(vertices > 100);
+    ASSERT_EQ(buffer(0.4, 0.001), KN_OK);
+    const Shape result = together(new_areas);
+    EXPECT_LT(buffer_error(result, {0, 0, 102, 100}, beyond, 1000), 0.01);
+    EXPECT_GT(dense::depth({99.2, 50.2}, result), 0.4);
   }
 }
 
