@@ -150,27 +150,38 @@ class TileWorker {
     return KN_Load_Graph(image, graph_, KN_Search_In(fetched), KN_GraphParts::all, admits);
   }
 
-  // The tile's ground as far as it has data, for the tile itself may reach beyond the host's grid
-  // or the first run's.
-  void make_frame() {
+  // Rectangles as far as the tile has data, for it may reach beyond the host's grid or the first
+  // run's.
+  KN_BlockPtr<KN_ClassImage> new_frame(std::initializer_list<KN_Mbr> boxes) {
     const KN_GraphParams& params = graph_.params;
     const OvCoordXY& grid = context_.model.xy;
-    const KN_Mbr own = ground(0), data = KN_Mbr_Widened(loaded_, kClearance * params.xy_tolerance);
-    const KN_Mbr box{std::max({own.xmin, data.xmin, params.x_origin, grid.x_origin}),
-                     std::max({own.ymin, data.ymin, params.y_origin, grid.y_origin}),
-                     std::min(own.xmax, data.xmax), std::min(own.ymax, data.ymax)};
-    frame_ = new_image(KN_FTYPE_AREA);
-    if (KN_Mbr_Area(box) > 0) {
-      const auto beyond_classes = static_cast<int32_t>(KN_Graph_Class_List(graph_).size()) + 1;
-      constexpr int32_t kLowestRank = 63;
-      const KN_SearchArea rectangle = KN_Search_In(box);
-      KN_Feature feature;
-      feature.id = 1;
+    const KN_Mbr data = KN_Mbr_Widened(loaded_, kClearance * params.xy_tolerance);
+    const auto beyond_classes = static_cast<int32_t>(KN_Graph_Class_List(graph_).size()) + 1;
+    constexpr int32_t kLowestRank = 63;
+    auto frame = new_image(KN_FTYPE_AREA);
+    KN_Feature feature;
+    for (const KN_Mbr& box : boxes) {
+      const KN_Mbr with_data{std::max({box.xmin, data.xmin, params.x_origin, grid.x_origin}),
+                             std::max({box.ymin, data.ymin, params.y_origin, grid.y_origin}),
+                             std::min(box.xmax, data.xmax), std::min(box.ymax, data.ymax)};
+      if (KN_Mbr_Area(with_data) == 0) continue;
+      const KN_SearchArea rectangle = KN_Search_In(with_data);
+      ++feature.id;
       feature.shape = rectangle.get();
-      KN_ClassImage_Add_Feature(*frame_, {beyond_classes, KN_FTYPE_AREA, 1, kLowestRank}, feature,
+      KN_ClassImage_Add_Feature(*frame, {beyond_classes, KN_FTYPE_AREA, 1, kLowestRank}, feature,
                                 {.attributes = KN_KeptAttributes::none});
     }
-    KN_ClassImage_Finish_Tables(*frame_);
+    KN_ClassImage_Finish_Tables(*frame);
+    return frame;
+  }
+
+  // What lies close behind the tile's borders.
+  KN_BlockPtr<KN_ClassImage> new_border_frame() {
+    const KN_Mbr own = ground(0), outer = ground(kTileDrift);
+    return new_frame({{outer.xmin, outer.ymin, own.xmin, outer.ymax},
+                      {own.xmax, outer.ymin, outer.xmax, outer.ymax},
+                      {own.xmin, outer.ymin, own.xmax, own.ymin},
+                      {own.xmin, own.ymax, own.xmax, outer.ymax}});
   }
 
   void open_stage(KN_FTYPE kind) {
@@ -194,34 +205,36 @@ class TileWorker {
 
   void end_step(KN_IntegrationStep step) {
     const auto index = static_cast<std::size_t>(step);
-    if (!frame_) make_frame();
-    clip_stage(kClips[index].setup);
+    const KN_Setup setup = kClips[index].setup;
+    KN_Progress_Reset_Counters(context_);
+    KN_ClassImage_Finish_Tables(*stage_image_);
+    KN_Progress_Steps_Completed(context_, 1);
+    if (stage_->kind != KN_FTYPE_POINT) KN_Progress_Steps_Completed(context_, 1);
+    if (!frame_) frame_ = new_frame({ground(0)});
+    clip_stage(setup, *frame_, false);
+    if (stage_->has_spares) clip_stage(setup, *new_border_frame(), true);
     if (index + 1 < std::size(kClips)) open_stage(kClips[index + 1].kind);
   }
 
   // What follows works on the first run's grid. A clip may choose another, or one without Z, so it
   // leaves nothing of its own in the context.
-  void clip_stage(KN_Setup setup) {
+  void clip_stage(KN_Setup setup, KN_ClassImage& frame, bool for_spares) {
     const OvCoordConversion model = context_.model;
     const KN_TileStage& stage = *stage_;
-    KN_Progress_Reset_Counters(context_);
-    KN_ClassImage_Finish_Tables(stage.image);
-    KN_Progress_Steps_Completed(context_, 1);
-    if (stage.kind != KN_FTYPE_POINT) KN_Progress_Steps_Completed(context_, 1);
-
     const auto request = KN_New_Request(context_);
-    KN_Request_Setup(*request, setup, {.images = {&stage.image, frame_.get()}});
+    KN_Request_Setup(*request, setup, {.images = {&stage.image, &frame}});
     request->control.GraphKindFlag = setup == KN_Setup::Integrate_Tiled_Clip_Lines &&
                                      context_.settings.z_method == KN_ADJUST_SPREAD;
     request->control.SaveWorkAreaHook = nullptr;
+    if (for_spares) request->control.StepsHook = nullptr;  // seldom needed, so no step counts it
     KN_Run_Request(*request);
-    const auto writer = KN_New_Writer(*request, stage.image, frame_.get());
+    const auto writer = KN_New_Writer(*request, stage.image, &frame);
     if (stage.kind == KN_FTYPE_AREA) {
       KN_Write_Integrate_Areas_Tiled(*writer, stage, seams_.areas);
     } else if (stage.kind == KN_FTYPE_LINE) {
       KN_Request_Load_Refs(*request, KN_Refs::Overlay, KN_OPTION_CLIP);
       KN_Request_Index_Arc_Refs(*request);
-      KN_Write_Integrate_Lines_Tiled(*writer, stage, seams_.lines, seams_.split_lines);
+      KN_Write_Integrate_Lines_Tiled(*writer, stage, for_spares, seams_.lines, seams_.split_lines);
     } else {
       KN_Request_Load_Refs(*request, KN_Refs::Node, KN_OPTION_CLIP);
       KN_Request_Index_Node_Refs(*request);

@@ -33,10 +33,11 @@ std::pair<double, double> place_of(KN_CoordPair at) {
   return {at.x, at.y};
 }
 
+bool holds(const KN_Mbr& box, KN_CoordPair at) {
+  return KN_Mbr_Meets(box, {at.x, at.y, at.x, at.y});
+}
+
 std::vector<KN_CoordPair> places_of(const KN_Assembly& shape, const KN_TileStage& stage) {
-  const auto holds = [](const KN_Mbr& box, KN_CoordPair at) {
-    return KN_Mbr_Meets(box, {at.x, at.y, at.x, at.y});
-  };
   std::vector<KN_CoordPair> places;
   if (stage.kind == KN_FTYPE_LINE)
     each_part(shape, [&](KN_CoordPair first, KN_CoordPair last) {
@@ -62,11 +63,21 @@ void keep_places(const KN_TileStage::Feature& staged, KN_IntegratedPieces& piece
   }
 }
 
+bool has_vertex_behind_border(const KN_Assembly& line, const KN_TileStage& stage) {
+  const double drift = kTileDrift * stage.image.graph->params.xy_tolerance;
+  const KN_Mbr close = KN_Mbr_Widened(stage.own, drift);
+  for (int32_t i = 0; i < line.points(); ++i)
+    if (holds(close, line.xy[i]) && !holds(stage.own, line.xy[i])) return true;
+  return false;
+}
+
 void stage_feature(KN_ResultWriter& writer, KN_Class& cls, const KN_IdEntry& source,
                    KN_TileStage& stage) {
   KN_TileStage::Feature& staged = stage.features.emplace_back();
   staged.source = {source.class_number, source.id, source.second_id};
   staged.places = places_of(writer.assembly, stage);
+  if (stage.kind == KN_FTYPE_LINE && !stage.has_spares)
+    stage.has_spares = has_vertex_behind_border(writer.assembly, stage);
   writer.feature.id = std::ssize(stage.features);
   KN_ClassImage_Add_Feature(stage.image, KN_Class_Describe(cls, source.class_number),
                             writer.feature);
@@ -114,14 +125,14 @@ class PieceWriter {
     KN_ResultWriter_Release_Feature(writer_);
   }
 
-  void add_line(int32_t number, KN_IntegratedPieces& pieces) {
+  void add_line(int32_t number, bool is_spare, KN_IntegratedPieces& pieces) {
     const std::vector<KN_CoordPair>& nodes = stage_.features[number - 1].places;
     const auto tag_at = [&](KN_CoordPair at) {
       return std::ranges::binary_search(nodes, place_of(at), {}, place_of) ? kNodeTag : kCutTag;
     };
     std::vector<KN_PieceEnds> ends;
     each_part(writer_.assembly, [&](KN_CoordPair first, KN_CoordPair last) {
-      ends.push_back({tag_at(first), tag_at(last)});
+      ends.push_back({tag_at(first), tag_at(last), is_spare});
     });
     add(number, pieces, ends);
     keep_places(stage_.features[number - 1], pieces);
@@ -260,11 +271,12 @@ void KN_Write_Integrate_Areas_Tiled(KN_ResultWriter& writer, const KN_TileStage&
 
 // Upright arcs of lines that are cut come with the whole lines.
 void KN_Write_Integrate_Lines_Tiled(KN_ResultWriter& writer, const KN_TileStage& stage,
-                                    KN_IntegratedPieces& whole, KN_IntegratedPieces& split) {
+                                    bool are_spare, KN_IntegratedPieces& whole,
+                                    KN_IntegratedPieces& split) {
   const KN_WritingMethods methods(writer, KN_Write_Context_Methods(*writer.context));
   PieceWriter out(writer, stage);
   out.each_group(*writer.request->arc_runs, ".rte", [&](int32_t line) {
-    out.add_line(line, out.class_of(line).name.type == KN_CLASS_LINES ? whole : split);
+    out.add_line(line, are_spare, out.class_of(line).name.type == KN_CLASS_LINES ? whole : split);
   });
   out.close();
 }

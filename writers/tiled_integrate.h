@@ -43,6 +43,10 @@ struct KN_TileStage {
   KN_FTYPE kind;
   KN_Mbr own, near;  // the tile's ground, and that with what it reaches of its neighbours
 
+  // Whether a line has a vertex so close behind the tile's border that the neighbour may have moved
+  // it to this side. Lest each leave the line to the other, what lies there becomes spare pieces.
+  bool has_spares = false;
+
   struct Feature {
     KN_IntegratedPieces::Source source;
 
@@ -70,7 +74,8 @@ void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool spares
 void KN_Write_Integrate_Areas_Tiled(KN_ResultWriter& writer, const KN_TileStage& stage,
                                     KN_IntegratedPieces& pieces);
 void KN_Write_Integrate_Lines_Tiled(KN_ResultWriter& writer, const KN_TileStage& stage,
-                                    KN_IntegratedPieces& whole, KN_IntegratedPieces& split);
+                                    bool are_spare, KN_IntegratedPieces& whole,
+                                    KN_IntegratedPieces& split);
 void KN_Write_Integrate_Points_Tiled(KN_ResultWriter& writer, const KN_TileStage& stage,
                                      KN_IntegratedPieces& pieces);
 

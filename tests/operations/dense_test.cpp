@@ -159,8 +159,9 @@ TEST_F(Dense, IntegrationKeepsEveryFeatureWhereItWas) {
 
 // Four tiles meet at a vertex of the data, or next to it.
 TEST_F(Dense, TiledIntegrationKeepsEveryFeatureWhereItWas) {
-  constexpr uint32_t kLostPoint = 794;  // two tiles move a point each into the other
-  std::vector<uint32_t> seeds{kLostPoint};
+  // Of a point, or of a line's end or spur, each tile finds that it lies on the other's side.
+  constexpr uint32_t kPoint = 794, kEnd = 59052, kSpur = 89400;
+  std::vector<uint32_t> seeds{kPoint, kEnd, kSpur};
   std::ranges::copy(dense::seeds(100), std::back_inserter(seeds));
   for (const uint32_t seed : seeds) {
     const dense::Graph data = any_classes(seed);

@@ -10,6 +10,7 @@
 
 #include "tests/support/dense_data.h"
 #include "tests/support/measures.h"
+#include "tests/support/slope.h"
 
 namespace {
 
@@ -100,6 +101,31 @@ TEST(LinesAtTileBorders, RunOverThemselvesAsOftenAsBefore) {
   EXPECT_NEAR(lengths.begin()->second, 139.9, 3 * kTolerance);
 }
 
+// The second line is loaded by the left tile alone and moves the end of the first one there, so
+// that each tile has that end on the other's side.
+TEST(LinesAtTileBorders, KeepAStretchThatEachTileLeavesToTheOther) {
+  const dense::Graph data{
+      {{KN_CLASS_ARCS,
+        {{Geometry::polyline, {{{36, 52}, {40, 12}, {4, 52}}}},
+         {Geometry::polyline, {{{16, 56}, {16, 4}}}},
+         {Geometry::polyline, {{{0, 28}, {44, 48}}}}},
+        3,
+        7},
+       {KN_CLASS_AREAS,
+        {{Geometry::polygon, {{{56, 52}, {56, 44}, {28, 44}, {28, 52}, {56, 52}}}},
+         {Geometry::polygon, {{{36, 24}, {44, 60}, {36, 8}, {36, 24}}}}},
+        2,
+        5}},
+      1};
+  dense::Session session(data);
+  memory_host::Class& lines = *session.classes[0];
+  lines.features.begin()->second.parentage = {1, 1, 1, 7};  // of the first segment
+  constexpr KN_Mbr kMeetingBesideTheEnd{-64, -48, 136, 152};
+  ASSERT_EQ(KN_Graph_Integrate_Tiled(&kMeetingBesideTheEnd, session.graph, nullptr, 2, 2, nullptr),
+            KN_OK);
+  EXPECT_NEAR(length_with_parentage(lines), std::hypot(4, 40), 3);
+}
+
 // ---- Random scenes
 
 class Scene {
@@ -170,6 +196,31 @@ TEST(LinesAtTileBorders, AreLeftWholeByEveryPairOfTypes) {
       EXPECT_NEAR(tiled[&line], whole.at(&line), 10 * kTolerance) << "seed " << seed << data;
       EXPECT_NEAR(shared[&line], whole.at(&line), 10 * kTolerance) << "seed " << seed << data;
     }
+  }
+}
+
+TEST(LinesAtTileBorders, KeepTheirLengthInAnIntegration) {
+  for (const uint32_t seed : dense::seeds(150)) {
+    Scene scene(seed);
+    const dense::Graph data{{{KN_CLASS_LINES, {scene.line(), scene.line()}},
+                             {KN_CLASS_ARCS, {scene.line(), scene.line()}},
+                             {KN_CLASS_AREAS, {scene.area()}}},
+                            kTolerance};
+    const auto integrated = [&](bool tiled) {
+      dense::Session session(data);
+      EXPECT_EQ(tiled ? KN_Graph_Integrate_Tiled(&kExtent, session.graph, nullptr, 2, 2, nullptr)
+                      : KN_Graph_Integrate(&kExtent, session.graph),
+                KN_OK);
+      std::map<const Shape*, double> lengths;
+      for (const std::size_t layer : {0, 1})
+        for (const auto& [id, line] : session.classes[layer]->features)
+          lengths[session.sources(line).front()] += outline_length(stored_shape(line));
+      return lengths;
+    };
+    auto whole = integrated(false), tiled = integrated(true);
+    for (const std::size_t layer : {0, 1})
+      for (const Shape& line : data.layers[layer].shapes)
+        EXPECT_NEAR(tiled[&line], whole[&line], 10 * kTolerance) << "seed " << seed << data;
   }
 }
 

@@ -128,6 +128,7 @@ TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
     Ends left;  // of the second piece; the first runs from 10 to 40 and has the tags 2 and 9
     int32_t second_tile = 2;
     int64_t second_source = 1;
+    bool second_is_spare = false;
   } cases[] = {{"inside it", east(20, 30), {}},
                {"the same", east(10, 40), {}},
                {"over its end", east(30, 60), {{9, 7}}},
@@ -136,11 +137,15 @@ TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
                {"behind it", east(40, 60), {{3, 7}}},
                {"inside it, backwards", east(30, 20), {{3, 7}}},
                {"in the same tile", east(20, 30), {{3, 7}}, 1},
-               {"of another source", east(20, 30), {{3, 7}}, 2, 2}};
+               {"of another source", east(20, 30), {{3, 7}}, 2, 2},
+               {"spare, in the same tile", east(20, 30), {}, 1, 1, true},
+               {"spare, inside it, backwards", east(30, 20), {}, 2, 1, true},
+               {"spare, over its end", east(30, 60), {{9, 7}}, 2, 1, true},
+               {"spare, behind it", east(50, 60), {{3, 7, true}}, 2, 1, true}};
   for (const auto& c : cases) {
     renew();
     stage(1, 1, {east(10, 40)}, {{2, 9}});
-    stage(c.second_tile, c.second_source, {c.second}, {{3, 7}});
+    stage(c.second_tile, c.second_source, {c.second}, {{3, 7, c.second_is_spare}});
     finish();
     KN_TileOutputStore_Group_Pieces(store, *seam);
     const KN_KeyGroup& second = store.key_groups[1];

@@ -4,6 +4,9 @@
 // cut far along it: the ends of both pieces then run side by side. The tiles have cracked the line
 // differently and may be of different sizes: a cover can end anywhere in a segment, which is then
 // cut at the cover's own vertex, so that the two pieces meet exactly.
+//
+// A spare part gives way to all others, and of what nothing covers only that stays which has a
+// place of its own: a tile may have the same stretch a little elsewhere.
 
 #include "tiling/base/border_stretches.h"
 
@@ -33,10 +36,18 @@ struct Part {
   std::vector<KN_ParentageTuple> parentage = {};  // counted from the part's first vertex
 };
 
+// Whether a part gives way to another where both have the same stretch.
+bool yields(const Part& part, const Part& other) {
+  const auto rank = [](const Part& one) { return std::pair(one.ends.is_spare, one.tile); };
+  return rank(other) < rank(part);
+}
+
 struct Piece {
   KN_KeyGroup& group;
   KN_ResultHeader header = {};  // of any of its records, with the flags of all
   std::vector<Part> parts = {};
+
+  bool is_spare() const { return !parts.empty() && parts.front().ends.is_spare; }
 };
 
 KN_Mbr box_of(const Vertex& a, const Vertex& b) {
@@ -45,6 +56,13 @@ KN_Mbr box_of(const Vertex& a, const Vertex& b) {
 
 double distance(const Vertex& a, const Vertex& b) {
   return std::hypot(b.x - a.x, b.y - a.y);
+}
+
+double distance(KN_CoordPair at, const Vertex& from, const Vertex& to) {
+  const double dx = to.x - from.x, dy = to.y - from.y, square = dx * dx + dy * dy;
+  const double along = (at.x - from.x) * dx + (at.y - from.y) * dy;
+  const double share = square > 0 ? std::clamp(along / square, 0.0, 1.0) : 0;
+  return std::hypot(from.x + share * dx - at.x, from.y + share * dy - at.y);
 }
 
 double length_of(const Part& part) {
@@ -160,22 +178,22 @@ struct Segment {
   bool ends_part() const { return from == &part->vertices.front() || to == &part->vertices.back(); }
 };
 
-// The segments of a line's pieces that may lie on a border.
+// The segments of a line's pieces that may lie on a border. With spare ones among them, all.
 class BorderSegments {
  public:
   BorderSegments(std::span<const Piece> pieces, double reach)
       : reach_(reach), tree_(gather(pieces)) {}
 
-  // Those of earlier tiles that overlap a segment, in the order in which they begin.
+  // Those that overlap a segment and go before it, in the order in which they begin.
   std::vector<const Segment*> covers(const Segment& segment) {
     std::vector<const Segment*> covers;
     const Axis axis(*segment.from, *segment.to);
     const KN_Mbr box = box_of(*segment.from, *segment.to);
-    if (axis.across(box) > reach_ && !segment.ends_part()) return covers;
+    if (!may_lie_on_border(segment)) return covers;
     tree_.find(KN_Mbr_Widened(box, reach_), found_);
     for (const int32_t position : found_) {
       const Segment& other = segments_[position];
-      if (other.part->tile >= segment.part->tile) continue;
+      if (!yields(*segment.part, *other.part) || !may_lie_on_border(other)) continue;
       const double first = std::max(axis.along(*segment.from), axis.along(*other.from));
       const double last = std::min(axis.along(*segment.to), axis.along(*other.to));
       if (first >= last) continue;
@@ -189,6 +207,20 @@ class BorderSegments {
     return covers;
   }
 
+  // Whether a stretch has a place that nothing to which it gives way comes near.
+  bool lack(const Segment& stretch) {
+    const Vertex &from = *stretch.from, &to = *stretch.to;
+    const KN_CoordPair places[] = {
+        {from.x, from.y}, {(from.x + to.x) / 2, (from.y + to.y) / 2}, {to.x, to.y}};
+    return !std::ranges::all_of(places, [&](KN_CoordPair at) {
+      tree_.find(KN_Mbr_Widened({at.x, at.y, at.x, at.y}, reach_), found_);
+      return std::ranges::any_of(found_, [&](int32_t position) {
+        const Segment& other = segments_[position];
+        return yields(*stretch.part, *other.part) && distance(at, *other.from, *other.to) <= reach_;
+      });
+    });
+  }
+
   // Whether another tile has the heights of a part without length: within a longer part, or by
   // themselves in an earlier tile.
   bool repeat_upright(const Part& upright) {
@@ -196,7 +228,8 @@ class BorderSegments {
     tree_.find(KN_Mbr_Widened(box_of(at, at), reach_), found_);
     return std::ranges::any_of(found_, [&](int32_t position) {
       const Segment& other = segments_[position];
-      return distance(*other.from, *other.to) == 0 && other.part->tile != upright.tile &&
+      return !other.part->ends.is_spare && distance(*other.from, *other.to) == 0 &&
+             other.part->tile != upright.tile &&
              (other.part->tile < upright.tile || length_of(*other.part) > 0);
     });
   }
@@ -212,19 +245,26 @@ class BorderSegments {
   }
 
  private:
+  bool may_lie_on_border(const Segment& segment) const {
+    const Vertex &from = *segment.from, &to = *segment.to;
+    return segment.ends_part() || Axis(from, to).across(box_of(from, to)) <= reach_;
+  }
+
+  // Only half as far as tiles may differ, for a line can pass beside itself.
   bool are_close(const Axis& axis, const Segment& a, const Segment& b, double place) const {
     return std::abs(axis.beside(*a.from, *a.to, place) - axis.beside(*b.from, *b.to, place)) <=
-           reach_ / kTileDrift;
+           reach_ / 2;
   }
 
   std::vector<KN_Mbr> gather(std::span<const Piece> pieces) {
     std::vector<KN_Mbr> boxes;
+    const bool has_spares = std::ranges::any_of(pieces, &Piece::is_spare);
     for (const Piece& piece : pieces) {
       for (const Part& part : piece.parts) {
         for (std::size_t i = 1; i < part.vertices.size(); ++i) {
           const Vertex &from = part.vertices[i - 1], &to = part.vertices[i];
           const Segment segment{&part, &from, &to};
-          if (Axis(from, to).across(box_of(from, to)) > reach_ && !segment.ends_part()) continue;
+          if (!has_spares && !may_lie_on_border(segment)) continue;
           segments_.push_back(segment);
           boxes.push_back(box_of(from, to));
         }
@@ -270,16 +310,23 @@ class Cutter {
       const double first = std::max(reached, axis.along(*cover->from));
       const double last = std::min(axis.along(*segment.to), axis.along(*cover->to));
       if (first >= last || !border.take(*cover, whole_.tile, first, last)) continue;
-      if (first > reached) keep(*at, *cover->from);
-      close(cover->part->ends.first);
-      open_.ends.first = cover->part->ends.last;
-      covered_ = true;
+      if (first > reached) keep(*at, *cover->from, border);
+      leave_out(cover->part->ends);
       at = cover->to;
     }
-    if (at == segment.from || axis.along(*at) < axis.along(*segment.to)) keep(*at, *segment.to);
+    if (at == segment.from || axis.along(*at) < axis.along(*segment.to))
+      keep(*at, *segment.to, border);
   }
 
-  void keep(const Vertex& from, const Vertex& to) {
+  // What follows is cut off where the cover ends.
+  void leave_out(const KN_PieceEnds& cover) {
+    close(cover.first);
+    open_.ends.first = cover.last;
+    covered_ = true;
+  }
+
+  void keep(const Vertex& from, const Vertex& to, BorderSegments& border) {
+    if (whole_.ends.is_spare && !border.lack({&whole_, &from, &to})) return leave_out(whole_.ends);
     if (open_.vertices.empty()) {
       open_.vertices.push_back(from);
       first_segment_ = segment_;

@@ -6,10 +6,13 @@
 #include "tiling/base/output_store.h"
 
 // Leaves out of each line piece what another covers, if that comes from the same lines and from a
-// tile with a lower id, and runs the same way within the graph's tolerance. The areas beside it may
-// differ: within the tolerance of an edge either tile is right. A stretch that a line runs twice
-// comes as often as in the tile that has it more often. The same goes for an upright line, which
-// has no length. Only the geometry is compared, never the tags.
+// tile with a lower id, and runs the same way, hardly beyond the graph's tolerance. The areas
+// beside it may differ: within the tolerance of an edge either tile is right. A stretch that a line
+// runs twice comes as often as in the tile that has it more often. The same goes for an upright
+// line, which has no length. Only the geometry is compared, never the tags.
+//
+// Of a spare part only those stretches are left that no other part of the line comes near: each
+// tile has moved them to its neighbour's side.
 //
 // What is left of a piece is staged anew and takes its place in the store; a new end gets the tag
 // of the part that goes on from there. The store is flattened and the seam image finished, and so

@@ -40,6 +40,7 @@ using KN_KeyGroup = KN_SeamPieceRecord;
 // The tags at the ends of one part of a line piece; both 0 for a part that is to be left out.
 struct KN_PieceEnds {
   int32_t first, last;
+  bool is_spare = false;  // only for what no other part has (border_stretches.h)
 
   bool operator==(const KN_PieceEnds&) const = default;
 };
