@@ -36,6 +36,7 @@ class Measures {
   // Own values are tested here, since a dissolve of the input may drop the rows that hold them.
   void add(const KN_Feature& area) {
     length_ += KN_Shape_Length(area.shape, op_.globe);
+    many_rings_ |= KN_Shape_Read_Layout(area.shape).parts > kManyRings;
     if (features_++ < kSampledFeatures) KN_Buffer_Sample_Angles(angles_, area.shape);
     if (const auto own = KN_Buffer_Get_Feature_Params(op_.graph, op_.context, area, op_.values)) {
       KN_Buffer_Require_Numbers(*own);
@@ -54,6 +55,7 @@ class Measures {
     const auto segments = static_cast<double>(op_.loaded.segments);
     op_.profile = {.all_positive = least > 0,
                    .uniform = least == most,
+                   .many_rings = many_rings_,
                    .segment_ratio = (segments > 0 ? length_ / segments : 0) / op_.reach,
                    .angularity = angles_.angularity(),
                    .angles = angles_};
@@ -72,6 +74,7 @@ class Measures {
   KN_BufferOperation& op_;
   int32_t features_ = 0;
   double length_ = 0;
+  bool many_rings_ = false;
   KN_BufferAngleStats angles_;
   KN_Range distances_;
   double chord_height_ = std::numeric_limits<double>::quiet_NaN();  // the largest own one

@@ -358,7 +358,7 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op) {
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
                                                          knfeaturecache& input) {
   const KN_RoleChange of_graph(op.context.buffer.tolerance_override, -1.0);
-  const bool closes_holes = !op.globe && !op.host_transforms;
+  const bool closes_holes = op.profile.many_rings && !op.globe && !op.host_transforms;
   const auto fewer_holes = closes_holes ? KN_Buffer_Close_Holes(op, input) : nullptr;
   knfeaturecache& areas = fewer_holes ? *fewer_holes : input;
   auto dissolved = KN_Buffer_New_Cache(op);

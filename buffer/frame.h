@@ -81,6 +81,7 @@ struct KN_BufferKind {
 // What the input is like, as far as the passes over areas ask.
 struct KN_BufferProfile {
   bool all_positive = true, uniform = true;  // the distances
+  bool many_rings = false;                   // in one area (holes.h)
   double segment_ratio = 0;                  // the mean length of a segment over the distance
   double angularity = KN_NO_ANGULARITY;
   KN_BufferAngleStats angles{};  // from which that comes
