@@ -368,6 +368,12 @@ void choose_outputs(OvParamBlock& params) {
 
 }  // namespace
 
+int32_t OvParamBlock::frame_layer() const {
+  const int32_t layer = request.TileLayer ? request.TileLayer : kTileLayer;
+  const bool exists = tiled_run && layer >= 1 && layer <= layer_count;
+  return exists && layers[layer - 1].type == OvKind::area ? layer : 0;
+}
+
 int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params) {
   if (!copy_request(request, params)) return OV_REQUEST_LAYERS;
   const LayerTypes types = layer_types(params);

@@ -151,6 +151,9 @@ struct OvParamBlock {
   uint32_t feature_one_layers;  // layers whose feature 1 is no outside
   bool has_part_classes, has_z, has_vertex_attrs;
 
+  // The layer with the rectangle of a tile, which confines the run; 0 where there is none.
+  int32_t frame_layer() const;
+
   // Whether the segments have to be made planar. Upright lines bring stubs that no earlier run has
   // cracked.
   bool cracks() const {

@@ -123,10 +123,8 @@ std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList&
 
 // A piece of a tile's frame can run from one crossing with a feature to the next.
 bool is_only_frame(const OvParamBlock& params, const OvSides& sides) {
-  const int32_t frame = params.request.TileLayer ? params.request.TileLayer : kTileLayer;
-  if (!params.tiled_run || frame > params.layer_count ||
-      params.layers[frame - 1].type != OvKind::area)
-    return false;
+  const int32_t frame = params.frame_layer();
+  if (!frame) return false;
   uint32_t layers = sides.left_mask | sides.right_mask;
   for (const OvClassList* list : {sides.left, sides.right, sides.self})
     for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)

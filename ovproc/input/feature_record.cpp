@@ -302,7 +302,12 @@ int32_t ov_input_vertex_rank(const OvFeatureRecord& record) {
   const OvParamBlock& params = *record.work.params;
   const bool own = record.rank && !record.work.input.second_phase;
   const int32_t rank = own ? record.rank : params.layers[record.layer - 1].rank;
-  return std::min(2 * rank + (params.point_preference == OV_PREFER_VERTICES), kMaxVertexRank);
+  // The corners of a tile hold their place against crossings on its frame. If both gave way by
+  // their weights, which differ between tiles, an outline close to a corner would run through it in
+  // one tile and past it in the next.
+  const bool holds_place =
+      params.point_preference == OV_PREFER_VERTICES || record.layer == params.frame_layer();
+  return std::min(2 * rank + holds_place, kMaxVertexRank);
 }
 
 int32_t ov_input_check_group(const OvFeatureRecord& record, bool& taken) {

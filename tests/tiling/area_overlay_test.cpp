@@ -6,6 +6,7 @@
 #include "runtime/engine_state.h"
 #include "tests/support/dense_data.h"
 #include "tests/support/scratch_user.h"
+#include "tests/support/slope.h"
 #include "tests/tiling/area_scene.h"
 #include "tests/tiling/dense_box.h"
 
@@ -141,6 +142,24 @@ TEST_P(AreaOverlayLaw, ScarceMemoryChangesOnlyTheTiling) {
       }
       EXPECT_EQ(covered, 10000);
       EXPECT_LE(smallest, 12.5 * 12.5);
+    }
+  }
+}
+
+// The four tiles cut different pieces off it, which must fit together again.
+TEST(AreaOverlayThreads, AnOutlineMayPassCloseToTheCornerOfFourTiles) {
+  for (const double steepness : {0.02, 0.2, 0.5}) {
+    for (double tolerances = 1; tolerances <= 3; tolerances += 0.25) {
+      Scene scene(true);
+      const double y = 50 + tolerances * scene.host.params.xy_tolerance;
+      const double west = y - 4 * steepness, east = y + 28 * steepness;
+      scene.put(scene.input, {on_slope({{46, west}, {78, east}, {78, 25}, {46, 25}, {46, west}})});
+      scene.put(scene.overlay, {on_slope(box(1, 1, 2, 2))});
+      for (const Form form : {Form::sequential, Form::parallel}) {
+        const Call call{form, KN_OPTION_IDENTITY};
+        EXPECT_TRUE(equals_untiled(scene, call)) << steepness << ' ' << tolerances;
+        EXPECT_TRUE(lies_on_slope(scene.output)) << steepness << ' ' << tolerances;
+      }
     }
   }
 }
