@@ -222,7 +222,7 @@ OvHalfSegment* ov_yskip_prev(OvWorkArea& work, const OvHalfSegment* half);
 OvHalfSegment* ov_yskip_first(OvWorkArea& work);
 OvHalfSegment* ov_yskip_first_inside(OvWorkArea& work);
 
-// Whether stored half a comes before stored half b.
+// Whether half a belongs before half b. Second halves that lie on one line may tie.
 bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b);
 
 // Walks: the next half after the given one that passes. They stop at the end mark.

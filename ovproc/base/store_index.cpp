@@ -127,6 +127,18 @@ OvStorePlace ov_index_place(const OvHalfSegment* half) {
   }
 }
 
+bool ov_index_before(const OvHalfSegment* a, const OvHalfSegment* b) {
+  auto [node_a, slot_a] = ov_index_place(a);
+  auto [node_b, slot_b] = ov_index_place(b);
+  while (node_a != node_b) {
+    slot_a = slot_of(node_a);
+    slot_b = slot_of(node_b);
+    node_a = node_a->parent;
+    node_b = node_b->parent;
+  }
+  return slot_a < slot_b;
+}
+
 const OvHalfSegment* ov_index_first(const OvStoreNode* node) {
   while (!node->leaf) node = node->items[0].child;
   return node->items[0].half;

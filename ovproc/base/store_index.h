@@ -61,6 +61,9 @@ struct OvStorePlace {
 
 OvStorePlace ov_index_place(const OvHalfSegment* half);
 
+// Whether one half lies before another one.
+bool ov_index_before(const OvHalfSegment* a, const OvHalfSegment* b);
+
 // Move a place to the half before it, or onto the half that it stands for; false when there is
 // none.
 inline bool ov_index_back(OvStorePlace& place) {

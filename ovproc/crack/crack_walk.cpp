@@ -32,8 +32,8 @@ void OvCrackWalk::make_way(const OvHalfSegment* first) {
 
 void OvCrackWalk::expect(OvHalfSegment* first) {
   OvHalfSegment* second = first->partner;
-  if (ov_yskip_precedes(second, position_)) position_ = ov_yskip_prev(work_, second);
-  second->changed = position_ == first || ov_yskip_precedes(first, position_);
+  if (ov_index_before(second, position_)) position_ = ov_yskip_prev(work_, second);
+  second->changed = position_ == first || ov_index_before(first, position_);
   for (const Stop& stop : {stop_at(*first), stop_at(*second)}) {
     if (stop.first <= reached_) stops_.insert(stop);
   }

@@ -70,6 +70,19 @@ TEST(CrackPass, CutsWhereSegmentsMeet) {
   }
 }
 
+// The slanted line is cut where the sweep stands. One piece then covers the level segment that ends
+// there too, and the sweep must go back for it.
+TEST(CrackPass, APieceOverAnotherSegmentIsCutInTheSamePass) {
+  SegmentRun run;
+  run.add({{{2, 5}, {3, 5}}, {{1, 5}, {8, 6}}, {{1, 6}, {3, 7}}});
+  ov_ugrid_size(run.work);
+  bool split = false;
+  ov_crack_run(run.work, 1, false, split);
+  const std::vector<Segment> result{
+      {{1, 5}, {2, 5}}, {{2, 5}, {3, 5}}, {{3, 5}, {8, 6}}, {{1, 6}, {3, 7}}};
+  EXPECT_EQ(run.segments(), result);
+}
+
 TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   SegmentRun run(OvKind::line);
   OvWorkArea& work = run.work;
