@@ -30,7 +30,7 @@ constexpr double kSliverWidth = 4, kSliverLength = 12;  // tolerances
 constexpr double kEarthAxis = 6378137, kEarthFlattening = 0.003352813;
 constexpr int32_t kMostHalvings = 16;
 constexpr int32_t kStartLevel = 1, kDissolveLevels = 6, kIntegrationLevels = 5;
-constexpr int32_t kMostTileSegments = 1'000'000;  // larger runs take longer than several smaller
+constexpr int32_t kMostTileSegments = 3'000'000;  // larger runs take longer than several smaller
 
 // ---- Arguments
 

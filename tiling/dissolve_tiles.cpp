@@ -150,7 +150,7 @@ class TileRun {
       : stage_(stage),
         context_(stage.context()),
         tile_(tile),
-        inner_(KN_Tile_Inner_Box(tile, stage.graph())),
+        inner_(tile.whole_extent ? tile.extent : KN_Tile_Inner_Box(tile, stage.graph())),
         slot_(context_, KN_ChannelCache_First_Free_Slot(context_)),
         input_(new_image()),
         border_areas_(new_image()) {}
