@@ -6,10 +6,11 @@
 
 #include "buffer/passes/line_attempt.h"
 
-// Line after line, reported as steps. With tracks, those draw the stretches of the red pass.
+// Line after line, reported as steps. With tracks, those draw the stretches of the red pass and
+// share the dissolves of what piles up.
 std::vector<int64_t> KN_Buffer_Lines_DoFeature(const KN_LineRun& run, KN_BufferPass& pass);
 
-// Every track takes a line at a time through the green pass, until none is left or a track has
-// failed. The buffers enter the cache in the order of the lines. Not for a host that transforms or
-// a class of lines.
+// Every track takes a line at a time, until none is left, the pile is full or a track has failed.
+// What the lines give is taken up in their order. Not for a host that transforms or a class of
+// lines.
 std::vector<int64_t> KN_Buffer_Lines_DoGreenZone(const KN_LineRun& run, KN_BufferPass& pass);
