@@ -25,6 +25,12 @@ inline KN_Mbr KN_Mbr_Union(const KN_Mbr& a, const KN_Mbr& b) {
           std::max(a.ymax, b.ymax)};
 }
 
+// Empty when they do not meet.
+inline KN_Mbr KN_Mbr_Intersection(const KN_Mbr& a, const KN_Mbr& b) {
+  return {std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
+          std::min(a.ymax, b.ymax)};
+}
+
 // A negative margin shrinks it.
 inline KN_Mbr KN_Mbr_Widened(const KN_Mbr& box, double margin) {
   return {box.xmin - margin, box.ymin - margin, box.xmax + margin, box.ymax + margin};

@@ -68,11 +68,13 @@ KN_Mbr tiling_extent(const KN_Mbr& envelope, const KN_GraphParams& params) {
 }
 
 // Areas overlap heavily when there is more of them than ground, and may when all are of one size.
-bool takes_two_stages(const knfeaturecache& areas, const Survey& survey, const KN_Mbr& extent) {
-  const int32_t count = areas.features;
+// Scattered heaps show only in a closer look.
+bool takes_two_stages(const Areas& areas, const Survey& survey, const KN_Mbr& extent) {
+  const int32_t count = areas.cache.features;
   const double ground = KN_Mbr_Area(extent), mean = survey.sum / count;
   const double spread = std::sqrt(std::max(0.0, survey.squares / count - mean * mean));
-  const bool two_stages = survey.sum > ground || kAlikeSpread * mean > spread;
+  const bool two_stages = survey.sum > ground || kAlikeSpread * mean > spread ||
+                          KN_Areas_Lie_In_Heaps(areas.index, extent);
   if (KN_Log_Enabled()) {
     constexpr char kRule[] = "--------------------------------------\n";
     KN_Log_Print_Both(
@@ -80,7 +82,7 @@ bool takes_two_stages(const knfeaturecache& areas, const Survey& survey, const K
         "   Total area / Mbr area : %f\n   Ave area: %f\n   Std area: %f\n   AveArea * 0.2: %f\n"
         "   Total segments: %lld\n   Input Features: %d\n   TwoStageDissolve: %d\n%s",
         kRule, kRule, ground, survey.sum, survey.sum / ground, mean, spread, kAlikeSpread * mean,
-        static_cast<long long>(areas.segments), count, two_stages, kRule);
+        static_cast<long long>(areas.cache.segments), count, two_stages, kRule);
   }
   return two_stages;
 }
@@ -121,7 +123,7 @@ void dissolve_class(const Call& call) {
   if (areas->index.boxes.empty()) return;
 
   const KN_Mbr extent = tiling_extent(survey.envelope, params);
-  const bool two_stages = takes_two_stages(areas->cache, survey, extent);
+  const bool two_stages = takes_two_stages(*areas, survey, extent);
   if (areas->cache.features == 1) return copy_only_area(areas->cache, call.output);
   if (two_stages) areas = merge_neighbours(*areas, limit);
   KN_Areas_Dissolve_Tiled_Core({extent, areas->cache, areas->index, call.output, call.parts,

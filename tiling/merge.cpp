@@ -32,7 +32,7 @@ struct Merged {
   int64_t given = 0, kept = 0;  // segments
 };
 
-KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas, KN_Setup setup) {
+KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
   const KN_OperationSlot slot(merge.context, KN_ChannelCache_First_Free_Slot(merge.context));
   const auto image = KN_New_Image(merge.context);
   KN_ClassImage_Open_Tables(*image, merge.graph, KN_FTYPE_AREA);
@@ -43,7 +43,7 @@ KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas, KN_Setup
                               {.attributes = KN_KeptAttributes::none, .zone = 0});
   }
   KN_ClassImage_Finish_Tables(*image);
-  const auto request = KN_Run_Setup(setup, {.images = {image.get()}});
+  const auto request = KN_Run_Setup(KN_Setup::Areas_Dissolve_Batch, {.images = {image.get()}});
   KN_KeptShapes polygons;
   KN_Write_Buffer_Areas(*KN_New_Writer(*request, *image), merge.target,
                         {.one_feature = false, .host_numbers = false}, [&](KN_Feature& polygon) {
@@ -53,12 +53,12 @@ KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas, KN_Setup
   return polygons;
 }
 
-Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas, KN_Setup setup) {
+Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas) {
   Merged merged;
   for (KN_KeptShape& area : areas) merged.given += segments_of(area);
   const KN_RefusalWatch watch;
   try {
-    if (merged.given <= 2 * kBatchSegments) areas = run(merge, areas, setup);
+    if (merged.given <= 2 * kBatchSegments) areas = run(merge, areas);
   } catch (const KN_Status& status) {
     if (status.kind != KN_KIND_PROCESSOR || watch.host_refused()) throw;
   }
@@ -67,13 +67,24 @@ Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas, KN_Setup setup) {
   return merged;
 }
 
+KN_Spread spread_of(std::span<KN_KeptShape> areas) {
+  KN_Spread spread;
+  for (KN_KeptShape& area : areas) spread.add(KN_Shape_Get_Envelope(area.feature().shape));
+  return spread;
+}
+
 // The areas stand in the order of their places.
 Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
   int64_t segments = 0;
   for (KN_KeptShape& area : areas) segments += segments_of(area);
-  if (segments <= kGroupSegments || areas.size() <= kFewAreas)
-    return dissolve(merge, {std::move_iterator(areas.begin()), std::move_iterator(areas.end())},
-                    KN_Setup::Areas_Dissolve_Batch);
+  if (segments <= kGroupSegments || areas.size() <= kFewAreas) {
+    const KN_Spread spread = spread_of(areas);
+    if (areas.size() <= kFewAreas || !spread.is_heap()) {
+      KN_KeptShapes group{std::move_iterator(areas.begin()), std::move_iterator(areas.end())};
+      if (spread.is_loose()) return {std::move(group), segments, segments};
+      return dissolve(merge, std::move(group));
+    }
+  }
   Merged all;
   for (std::size_t branch = 0; branch < kBranches; ++branch) {
     const std::size_t first = areas.size() * branch / kBranches;
@@ -84,7 +95,18 @@ Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
     all.kept += part.kept;
   }
   if (static_cast<double>(all.kept) > kWorthwhile * static_cast<double>(all.given)) return all;
-  return dissolve(merge, std::move(all.areas), KN_Setup::Buffer_Group_Dissolve);
+  return dissolve(merge, std::move(all.areas));
+}
+
+// Positions among the boxes, in the order of their places.
+std::vector<std::size_t> sort_by_place(std::span<const KN_FeatureBox> boxes, const KN_Mbr& extent) {
+  std::vector<std::pair<uint64_t, std::size_t>> places;
+  for (const KN_FeatureBox& area : boxes)
+    places.emplace_back(KN_Place_On_Curve(area.box, extent), places.size());
+  std::ranges::sort(places);
+  std::vector<std::size_t> order;
+  for (const auto& [place, position] : places) order.push_back(position);
+  return order;
 }
 
 // ---- Batches
@@ -94,10 +116,10 @@ class Batches {
  public:
   Batches(const KN_Merge& merge, knfeaturecache& areas, const KN_FeatureBoxIndex& index,
           const KN_BufferSink& sink)
-      : areas_(areas), sink_(sink) {
-    for (const KN_FeatureBox& area : index.boxes)
-      order_.emplace_back(KN_Place_On_Curve(area.box, merge.graph.params.extent), area.id);
-    std::ranges::sort(order_);
+      : areas_(areas),
+        boxes_(index.boxes),
+        sink_(sink),
+        order_(sort_by_place(index.boxes, merge.graph.params.extent)) {
     knfeaturecache_Finish(areas);
   }
 
@@ -106,7 +128,7 @@ class Batches {
     const KN_LockGuard action(KN_ActionLock);
     KN_KeptShapes batch;
     for (int64_t segments = 0; next_ < order_.size() && segments < kBatchSegments; ++next_) {
-      const KN_Feature* const area = knfeaturecache_Get_Feature(areas_, order_[next_].second);
+      const KN_Feature* const area = knfeaturecache_Get_Feature(areas_, boxes_[order_[next_]].id);
       if (!area) continue;
       batch.emplace_back(*area);
       segments += segments_of(batch.back());
@@ -133,8 +155,9 @@ class Batches {
 
  private:
   knfeaturecache& areas_;
+  const std::span<const KN_FeatureBox> boxes_;
   const KN_BufferSink& sink_;
-  std::vector<std::pair<uint64_t, int64_t>> order_;  // places and identifiers
+  const std::vector<std::size_t> order_;
   std::size_t next_ = 0;
   int32_t taken_ = 0, handed_over_ = 0;
   std::map<int32_t, KN_KeptShapes> waiting_;
@@ -169,9 +192,28 @@ void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturec
   knfeaturecache_Release_Feature(areas);
 }
 
-// Hilbert's curve through 65,536 by 65,536 cells.
+bool KN_Areas_Lie_In_Heaps(const KN_FeatureBoxIndex& index, const KN_Mbr& extent) {
+  KN_Spread spread;
+  for (std::size_t count = 0; const std::size_t position : sort_by_place(index.boxes, extent)) {
+    spread.add(index.boxes[position].box);
+    if (++count % kFewAreas != 0) continue;
+    if (spread.depth() > kFewAreas / 2) return true;
+    spread = {};
+  }
+  return false;
+}
+
+void KN_Spread::add(const KN_Mbr& box) {
+  for (const KN_Mbr& other : boxes_) shared_ += KN_Mbr_Area(KN_Mbr_Intersection(box, other));
+  ground_ += KN_Mbr_Area(box);
+  around_ = KN_Mbr_Union(around_, box);
+  boxes_.push_back(box);
+}
+
+// Hilbert's curve through 2^32 by 2^32 cells: a town has many of them, also where a stray feature
+// makes the extent as wide as the world.
 uint64_t KN_Place_On_Curve(const KN_Mbr& box, const KN_Mbr& extent) {
-  constexpr uint32_t kLast = 0xffff;
+  constexpr uint32_t kLast = UINT32_MAX;
   const double side = std::max({extent.xmax - extent.xmin, extent.ymax - extent.ymin, DBL_MIN});
   const auto cell = [&](double middle, double low) {
     return static_cast<uint32_t>(std::clamp((middle - low) / side, 0.0, 1.0) * kLast);
@@ -179,7 +221,7 @@ uint64_t KN_Place_On_Curve(const KN_Mbr& box, const KN_Mbr& extent) {
   uint32_t x = cell((box.xmin + box.xmax) / 2, extent.xmin);
   uint32_t y = cell((box.ymin + box.ymax) / 2, extent.ymin);
   uint64_t place = 0;
-  for (uint32_t half = (kLast + 1) / 2; half > 0; half /= 2) {
+  for (uint32_t half = kLast / 2 + 1; half > 0; half /= 2) {
     const bool right = x & half, upper = y & half;
     place = 4 * place + ((3 * right) ^ upper);
     if (upper) continue;

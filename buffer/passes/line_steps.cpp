@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int64_t kGroupSegments = 500, kMostPiledSegments = 1'000'000;
+constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;  // in which most lie inside
+constexpr int64_t kMostPiledSegments = 1'000'000;
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
   return KN_Shape_Read_Layout(kept.feature().shape);
@@ -140,24 +141,29 @@ bool KN_OutlinePile::full() const {
 }
 
 bool KN_OutlinePile::is_small() const {
-  return segments_ <= kGroupSegments || outlines_.size() == 1;
+  return segments_ <= kHeapSegments || outlines_.size() == 1;
 }
 
 std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups(const KN_Mbr& extent) {
+  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
+  segments_ = 0;
+  std::vector<KN_Mbr> boxes;
   std::vector<std::pair<uint64_t, std::size_t>> order;
-  for (KN_LineOutline& outline : outlines_) {
-    const KN_Mbr box = KN_Shape_Get_Envelope(outline.shape.feature().shape);
-    order.emplace_back(KN_Place_On_Curve(box, extent), order.size());
+  for (KN_LineOutline& outline : outlines) {
+    boxes.push_back(KN_Shape_Get_Envelope(outline.shape.feature().shape));
+    order.emplace_back(KN_Place_On_Curve(boxes.back(), extent), order.size());
   }
   std::ranges::sort(order);
-  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
   std::vector<std::vector<KN_LineOutline>> groups;
-  segments_ = 0;
-  for (int64_t segments = kGroupSegments; const auto& [place, number] : order) {
-    if (segments >= kGroupSegments) {
+  KN_Spread spread;
+  int64_t segments = 0;
+  for (const auto& [place, number] : order) {
+    if (groups.empty() || segments >= (spread.is_heap() ? kHeapSegments : kGroupSegments)) {
       groups.emplace_back();
+      spread = {};
       segments = 0;
     }
+    spread.add(boxes[number]);
     segments += KN_Shape_Segments(layout_of(outlines[number].shape));
     groups.back().push_back(std::move(outlines[number]));
   }

@@ -79,6 +79,20 @@ TEST_F(MergeThreads, LittleIsLeftOfAHeapThatCoversTheSameGround) {
   EXPECT_NEAR(ground_of(first), ground_of(discs), 1);
 }
 
+// What lies apart needs no merging; a single heap among it does.
+TEST_F(MergeThreads, FindsTheOneHeapAmongScatteredAreas) {
+  const auto add_square = [this](double x, double y, double side) {
+    add_area({{x, y}, {x, y + side}, {x + side, y + side}, {x + side, y}, {x, y}});
+  };
+  const KN_Mbr& extent = cls->graph->params.extent;
+  for (int i = 0; i < 400; ++i) add_square(4 * (i % 20) + 5, 4 * (i / 20) + 5, 1);
+  EXPECT_FALSE(KN_Areas_Lie_In_Heaps(index, extent));
+  EXPECT_EQ(merged(1).size(), 400u);
+  for (int i = 1; i <= 20; ++i) add_square(45, 45, 1 + i / 10.0);
+  EXPECT_TRUE(KN_Areas_Lie_In_Heaps(index, extent));
+  EXPECT_LT(merged(1).size(), 405u);
+}
+
 TEST_F(MergeThreads, AFailureOfTheHostEndsEveryTrack) {
   Heaps heaps;
   for (int i = 0; i < 8'000; ++i) add_area(heaps.disc());
