@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "buffer/outline/deloop.h"
-#include "buffer/outline/nearest.h"
 #include "buffer/outline/planar.h"
 #include "glenvor/host_data.h"
 #include "host/box_tree.h"
@@ -12,6 +11,7 @@
 #include "host/service_hooks.h"
 #include "host/shape_measures.h"
 #include "ovproc/base/coords.h"
+#include "ovproc/base/nearest.h"
 #include "ovproc/base/tolerances.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <span>
 #include <vector>
 
-#include "buffer/outline/nearest.h"
 #include "buffer/rings.h"
 #include "host/box_tree.h"
 #include "host/mbr.h"
 #include "host/shape_measures.h"
+#include "ovproc/base/nearest.h"
 
 namespace {
 

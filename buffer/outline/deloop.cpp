@@ -7,8 +7,8 @@
 #include "buffer/outline/circle.h"
 #include "buffer/outline/geodesic.h"
 #include "buffer/outline/line_end.h"
-#include "buffer/outline/nearest.h"
 #include "host/mbr.h"
+#include "ovproc/base/nearest.h"
 #include "ovproc/crack/crossing.h"
 
 namespace {

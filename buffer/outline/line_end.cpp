@@ -4,7 +4,7 @@
 #include <cmath>
 #include <ranges>
 
-#include "buffer/outline/nearest.h"
+#include "ovproc/base/nearest.h"
 
 namespace {
 

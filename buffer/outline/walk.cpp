@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "buffer/outline/deloop.h"
-#include "buffer/outline/nearest.h"
+#include "ovproc/base/nearest.h"
 
 namespace {
 

@@ -18,6 +18,7 @@
 #include "host/add_feature.h"
 #include "host/box_tree.h"
 #include "host/mbr.h"
+#include "ovproc/base/nearest.h"
 #include "request/feature_assembly.h"
 #include "request/shape_builder.h"
 #include "tiling/base/reach.h"
@@ -59,10 +60,8 @@ double distance(const Vertex& a, const Vertex& b) {
 }
 
 double distance(KN_CoordPair at, const Vertex& from, const Vertex& to) {
-  const double dx = to.x - from.x, dy = to.y - from.y, square = dx * dx + dy * dy;
-  const double along = (at.x - from.x) * dx + (at.y - from.y) * dy;
-  const double share = square > 0 ? std::clamp(along / square, 0.0, 1.0) : 0;
-  return std::hypot(from.x + share * dx - at.x, from.y + share * dy - at.y);
+  const OvCoord nearest = ov_nearest_on_segment({at.x, at.y}, {from.x, from.y}, {to.x, to.y});
+  return std::hypot(nearest.x - at.x, nearest.y - at.y);
 }
 
 double length_of(const Part& part) {
