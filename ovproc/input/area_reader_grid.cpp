@@ -1,6 +1,7 @@
 // The area readers of result channels, whose records hold all rings of a polygon.
 
 #include <algorithm>
+#include <utility>
 
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
@@ -64,6 +65,23 @@ int32_t is_selected(const OvFeatureRecord& record, bool& selected) {
   return 0;
 }
 
+// Appends the rings of a record to those of a region, with their attributes and part classes.
+void move_rings(OvFeatureRecord& record, OvFeatureRecord& region) {
+  if (!region.points.empty()) {
+    region.points.push_back(OV_SEPARATOR);
+    region.attrs.push_back(nullptr);
+    region.parts.push_back(nullptr);
+  }
+  for (std::size_t i = 0; i < record.points.size(); ++i) {
+    region.points.push_back(record.points[i]);
+    region.attrs.push_back(std::exchange(record.attrs[i], nullptr));
+    region.parts.push_back(record.parts[i]);
+  }
+  for (OvClassList*& list : record.part_lists)
+    region.part_lists.push_back(std::exchange(list, nullptr));
+  region.part_entries += record.part_entries;
+}
+
 }  // namespace
 
 int32_t ov_input_read_areas_grid(OvWorkArea& work, int32_t layer) {
@@ -91,16 +109,21 @@ int32_t ov_input_read_areas_grid(OvWorkArea& work, int32_t layer) {
   return status;
 }
 
-int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t number) {
-  OvFeatureRecord record(work, channel, 1, kForm);
-  if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
-  if (const int32_t status = ov_input_read_header(record)) return status;
-  if (const int32_t status = ov_input_read_vertices(record)) return status;
-  if (const int32_t status = ov_input_read_part_classes(record)) return status;
-  const OvKeyList area(ov_make_key(work.pools, record.layer, number));
-  return add_rings(record, {.sides = {.right_mask = ov_layer_bit(record.layer),
+int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records) {
+  OvFeatureRecord record(work, channel, 1, kForm), region(work, channel, 1, kForm);
+  for (const int32_t number : records) {
+    if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
+    if (const int32_t status = ov_input_read_header(record)) return status;
+    if (const int32_t status = ov_input_read_vertices(record)) return status;
+    if (const int32_t status = ov_input_read_part_classes(record)) return status;
+    move_rings(record, region);
+  }
+  const OvInnerSegments inner(region.points);
+  const OvKeyList area(ov_make_key(work.pools, region.layer, records.front()));
+  return add_rings(region, {.sides = {.right_mask = ov_layer_bit(region.layer),
                                       .right = &area.list,
                                       .sequence_fixed = true},
                             .rank = work.params->point_preference == OV_PREFER_VERTICES ? 3 : 2,
-                            .marks_part_ends = record.part_entries != 0});
+                            .marks_part_ends = region.part_entries != 0,
+                            .left_out = &inner});
 }

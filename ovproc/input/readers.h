@@ -8,6 +8,8 @@
 // that they have added by then stay in the store. While the parameters' filtering is set they skip
 // what lies wholly outside the window. ovproc/input/class_table.h opens their channels.
 
+#include <span>
+
 #include "ovproc/base/work_area.h"
 
 // Class-image tables: coordinates, behind a header record.
@@ -29,8 +31,10 @@ int32_t ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
 // the context's current cache; OV_NO_SUCH_RECORD when it has no such record.
 int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
                                    int32_t record);
-int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t record);
 int32_t ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t record);
+
+// Polygons of one result that are to be united. What lies between two of them is left out.
+int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records);
 
 // The marks, unless 0, go to the segments at the line's first and last vertex. The caller owns the
 // attributes that the line leaves.

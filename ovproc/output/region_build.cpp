@@ -23,8 +23,15 @@
 
 namespace {
 
-// Emptying the pools costs more than a small union, so it is done for many at once.
-constexpr int32_t kUnionsPerRenewal = 500;
+// Emptying the pools costs more than a small union, so it is done for many at once. This many
+// blocks still go to the block cache, where the next unions find them.
+constexpr int32_t kMostPoolBlocks = 50;
+
+int32_t count_blocks(const KN_PoolSet& pools) {
+  int32_t blocks = 0;
+  for (const KN_RecordPool& pool : pools.pools) blocks += pool.block_count;
+  return blocks;
+}
 
 struct PolygonReference {
   int32_t layer, feature, polygon;
@@ -105,7 +112,6 @@ class RegionBuild {
 
  private:
   int32_t read_reference();
-  int32_t load(int32_t polygon);
   int32_t copy(int32_t polygon);
 
   OvWorkArea& work_;
@@ -113,7 +119,8 @@ class RegionBuild {
   const bool only_first_layer_;
   int32_t references_ = 0, polygons_ = 0, regions_ = 0;  // channels
   int32_t last_reference_ = 0;
-  PolygonReference next_{};  // layer 0 behind the last one
+  PolygonReference next_{};     // layer 0 behind the last one
+  std::vector<int32_t> parts_;  // of the region at hand
   int32_t copies_ = 0;
   OvUnionRuns unions_;
 };
@@ -146,19 +153,16 @@ int32_t RegionBuild::build() {
       if (const int32_t status = copy(first.polygon)) return status;
       continue;
     }
-    if (const int32_t status = unions_.begin()) return status;
-    if (const int32_t status = load(first.polygon)) return status;
+    parts_.assign(1, first.polygon);
     while (next_.same_source(first)) {
-      if (const int32_t status = load(next_.polygon)) return status;
+      parts_.push_back(next_.polygon);
       if (const int32_t status = read_reference()) return status;
     }
+    if (const int32_t status = unions_.begin()) return status;
+    if (const int32_t status = ov_input_read_region(work_, polygons_, parts_)) return status;
     if (const int32_t status = unions_.unite()) return status;
   }
   return 0;
-}
-
-int32_t RegionBuild::load(int32_t polygon) {
-  return ov_input_read_region(work_, polygons_, polygon);
 }
 
 // The first word of a polygon's record is the region that it is, once it is one. The region's
@@ -199,7 +203,7 @@ OvUnionRuns::OvUnionRuns(OvWorkArea& work)
 }
 
 int32_t OvUnionRuns::begin() {
-  if (count_ > 0 && count_ % kUnionsPerRenewal == 0) KN_PoolSet_Release(work_.pools);
+  if (count_blocks(work_.pools) > kMostPoolBlocks) KN_PoolSet_Release(work_.pools);
   return ov_input_init_store(work_);
 }
 
