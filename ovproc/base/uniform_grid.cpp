@@ -48,12 +48,15 @@ void choose_spacing(OvUniformGrid& grid, double tolerance, bool refined) {
     if (x > largest || y > largest) x = y = std::sqrt(width * height / most_cells);
   }
   const int64_t smallest = ov_to_integer(2 * tolerance + 1);
-  const auto spacing = [=](double size) {
+  // Finer cells part short segments that crowd in a corner of the extent. Long ones would only lie
+  // in more cells.
+  const auto spacing = [=](double size, double mean) {
     const int64_t rounded = std::max(ov_round(size), smallest);
-    return refined ? std::max(rounded / kRefinement, smallest) : rounded;
+    if (!refined) return rounded;
+    return std::max({rounded / kRefinement, std::min(rounded, ov_round(mean)), smallest});
   };
-  grid.x_spacing = spacing(x);
-  grid.y_spacing = spacing(y);
+  grid.x_spacing = spacing(x, grid.sum_x / grid.segments);
+  grid.y_spacing = spacing(y, grid.sum_y / grid.segments);
 }
 
 // Points or short segments at both ends of a long, flat extent never ask for cells that are wide

@@ -42,11 +42,13 @@ void print_title(const OvWorkArea& work) {
 }
 
 // Some callers take a crowded cell as a reason to divide the data. All others go on: the cells
-// follow the extent, so that a town and one stray feature are enough to crowd one.
+// follow the extent, so that a town and one stray feature are enough to crowd one. So does a tile
+// that was divided for that reason: lines that run through all of it crowd its quarters as well.
 bool limits_first_pass(const OvWorkArea& work, const OvPlanarOptions& options) {
   const OverlayControlData& request = work.params->request;
   const bool is_last_tile = work.params->tiled_run && request.TileLock;
-  return options.limits_chains && request.CrackRetryMode != OV_RETRY_WITH_TOLERANCE &&
+  return options.limits_chains && !work.params->grid_refined &&
+         request.CrackRetryMode != OV_RETRY_WITH_TOLERANCE &&
          !(request.CrackRetryMode == OV_RETRY_ON_FINER_GRID && is_last_tile);
 }
 

@@ -179,6 +179,17 @@ TEST_F(CrowdedCell, LeavesOtherRunsAlone) {
   EXPECT_EQ(run.segments(), before);
 }
 
+// Lines that run through all of a tile crowd its quarters too, and no grid parts them.
+TEST(CrackPass, TakesTheCrowdedCellsOfADividedTile) {
+  SegmentRun run;
+  for (int64_t i = 0; i < 10050; ++i) run.add({100 * i, 0}, {100 * i, 1 << 30});
+  EXPECT_EQ(run.make_planar(), OV_CRACK_OVERFLOW);
+  run.params.grid_refined = true;
+  const int64_t spacing = run.work.grid.x_spacing;
+  EXPECT_EQ(run.make_planar(), 0);
+  EXPECT_EQ(run.work.grid.x_spacing, spacing);
+}
+
 TEST(CrackPass, RepairCutsOnlyWhatCrossesOrTouches) {
   SegmentRun run;
   const std::vector<Segment> segments{

@@ -25,11 +25,11 @@ TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
     crossroads.push_back({{0, 1000 * i}, {10000, 1000 * i}});
     crossroads.push_back({{1000 * i, 0}, {1000 * i, 10000}});
   }
+  const std::vector<Segment> far_apart{{{0, 0}, {800, 800}}, {{99200, 99200}, {100000, 100000}}};
   const Case cases[] = {
       {"as wide as the mean extent, at most a fifth of all", crossroads, 0, false, 2000, 2000},
-      {"refined", crossroads, 0, true, 100, 100},
+      {"not refined for long segments", crossroads, 0, true, 2000, 2000},
       {"wider than twice the tolerance", crossroads, 1500, false, 4243, 4243},
-      {"also when refined", crossroads, 100, true, 283, 283},
       {"points only: a share of their extent",
        {{{0, 0}, {0, 0}}, {{9000, 900}, {9000, 900}}},
        0,
@@ -37,12 +37,9 @@ TEST(UniformGrid, CellsFitTheSegmentsAndTheTolerance) {
        1800,
        450},
       {"all horizontal", {{{0, 0}, {50, 0}}, {{0, 1000}, {50, 1000}}}, 0, false, 56, 56},
-      {"eight for each segment",
-       {{{0, 0}, {8, 8}}, {{99992, 99992}, {100000, 100000}}},
-       0,
-       false,
-       25000,
-       25000},
+      {"eight for each segment", far_apart, 0, false, 25000, 25000},
+      {"refined", far_apart, 0, true, 1250, 1250},
+      {"refined, but wider than twice the tolerance", far_apart, 1000, true, 2829, 2829},
       {"all at one point", {{{7, 7}, {7, 7}}}, 0, false, 6, 6},
   };
   for (const Case& c : cases) {
