@@ -1,12 +1,14 @@
 #include "relate/input.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <optional>
 #include <vector>
 
 #include "host/graph.h"
 #include "host/mbr.h"
+#include "host/shape_measures.h"
 #include "request/polygon_clip.h"
 #include "runtime/log.h"
 #include "tiling/base/tile_tree.h"
@@ -28,6 +30,12 @@ KN_RelateInput open_input(const KN_RelateCall& call, KN_FTYPE kind) {
   KN_ClassImage_Open_Tables(*input.image, call.graph(), kind);
   if (kind == KN_FTYPE_LINE) KN_ClassImage_Open_Tables(*input.image, call.graph(), KN_FTYPE_POINT);
   return input;
+}
+
+KN_AreaRoom room_of(const int32_t* shape) {
+  const KN_Mbr box = KN_Shape_Box(shape);
+  const double ground = KN_Mbr_Area(box);
+  return {box, ground > 0 ? std::abs(KN_Shape_Area(shape)) / ground : 0};
 }
 
 std::vector<int64_t> selected_ids(int64_t** selection) {
@@ -127,7 +135,17 @@ class Fetch {
       KN_ClassImage_Add_Line_Parts(*input.image, cls, feature, input.parts);
     if (input.kind == KN_FTYPE_POINT)
       KN_ClassImage_Add_Point_Parts(*input.image, cls, feature, input.parts);
-    if (chunk_) guard_memory(feature);
+    const int32_t segments = count_segments(feature);
+    input.segments += segments;
+    if (input.kind == KN_FTYPE_AREA && !call_.pairing.of_one_kind())
+      input.rooms.push_back(room_of(feature.shape));
+    if (chunk_) guard_memory(segments);
+  }
+
+  static int32_t count_segments(const KN_Feature& feature) {
+    int32_t segments = 0;
+    KN_Check(KN_Shape_Count_Segments(feature.shape, segments));
+    return segments;
   }
 
   // What points and lines have to do with an area is decided around them. But a mere corner of it
@@ -141,9 +159,7 @@ class Fetch {
     return true;
   }
 
-  void guard_memory(const KN_Feature& feature) const {
-    int32_t segments = 0;
-    KN_Check(KN_Shape_Count_Segments(feature.shape, segments));
+  void guard_memory(int32_t segments) const {
     KN_Tile_Count_Segments(call_.context(), segments);
     const KN_Status status = KN_Tile_Memory_Guard(*inputs.first.image);
     if (status.code == KN_STATUS_MEMORY_ESTIMATE) {

@@ -3,6 +3,8 @@
 // The two inputs of a relate, and how they are fetched from the host: for the whole graph or for
 // one chunk. Everything lies in the context's current channel cache. Failures are thrown.
 
+#include <vector>
+
 #include "host/part_index.h"
 #include "operations/frame.h"
 #include "request/runs.h"
@@ -38,11 +40,18 @@ struct KN_RelateCall {
   bool asks_disjoint() const { return relation == KN_OPTION_RELATE_DISJOINT; }
 };
 
+struct KN_AreaRoom {
+  KN_Mbr box;
+  double filled;  // the share of the box that the area covers
+};
+
 // Features of one kind. Parts of lines that have no length lie in the image's point table.
 struct KN_RelateInput {
   KN_FTYPE kind;
   KN_BlockPtr<KN_ClassImage> image;
   KN_PartIndex parts{};
+  int64_t segments = 0;              // a point counts as one
+  std::vector<KN_AreaRoom> rooms{};  // of the areas that points or lines are related to
 
   const KN_IdMap& features() const { return image->kind(kind).ids; }
   bool has_records(KN_FTYPE table) const { return image->kind(table).geometry.records > 1; }

@@ -2,8 +2,9 @@
 // common" less "covers the same side of an edge". Some relations hold when all parts of a feature
 // take part, or only some; for these the links keep their parts until every run has been made.
 //
-// Areas and points take one run. Parts of lines that have no length are points, which further runs
-// relate under the nearest relation that points have. Their links join those of the lines.
+// Areas and points take one run, or one for each share of the areas (shares.h). Parts of lines that
+// have no length are points, which further runs relate under the nearest relation that points have.
+// Their links join those of the lines.
 //
 // A relation's way through the tables:
 //
@@ -24,6 +25,7 @@
 
 #include "relate/drop_outs.h"
 #include "relate/pairs.h"
+#include "relate/shares.h"
 
 namespace {
 
@@ -304,10 +306,11 @@ std::optional<KN_OPTION> relation_for(const Turn& turn, KN_OPTION asked) {
 }
 
 KN_RelateRecords run(const KN_RelateCall& call, const RunKind& kind, const KN_RelateLayers& layers,
-                     KN_OPTION relation, std::optional<KN_RelationSet>& survivors) {
+                     KN_ClassImage* second, KN_OPTION relation,
+                     std::optional<KN_RelationSet>& survivors) {
   KN_ClassImage* first = layers.sides[0]->image.get();
   const auto request = KN_New_Request(call.context());
-  KN_Request_Setup(*request, kind.setup, {.images = {first, layers.sides[1]->image.get()}});
+  KN_Request_Setup(*request, kind.setup, {.images = {first, second}});
   if (first->tile_status && !call.pairing.has_lines())
     request->control.DistressHook = KN_Service_Chunk_Status;
   if (survivors) survivors->listen(*request, layers);
@@ -319,6 +322,7 @@ Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
                    std::optional<KN_RelationSet>& survivors) {
   const Plan& plan = kPlans[static_cast<int32_t>(call.pairing.kinds)];
   const bool known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
+  const auto shares = KN_Relate_Share_Areas(call, inputs);
   Findings all;
   for (const Turn& turn : plan.turns) {
     const RunKind& kind = turn.kind;
@@ -330,9 +334,13 @@ Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
     const std::optional<KN_OPTION> relation = relation_for(turn, call.relation);
     if (!relation) continue;
 
-    Findings found = kind.judge(run(call, kind, layers, *relation, survivors), *relation);
-    if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
-    all = {all.certain + found.certain, all.parts + found.parts, all.denied + found.denied};
+    const auto relate_to = [&](KN_ClassImage* second) {
+      Findings found = kind.judge(run(call, kind, layers, second, *relation, survivors), *relation);
+      if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
+      all = {all.certain + found.certain, all.parts + found.parts, all.denied + found.denied};
+    };
+    if (shares.empty()) relate_to(layers.sides[1]->image.get());
+    for (const auto& share : shares) relate_to(share.get());
   }
   return all;
 }

@@ -13,12 +13,14 @@
 enum class OvRelatePass : int32_t {
   none = 0,
 
-  areas_across = 1,  // a lies on one side of an edge, b on the other
+  areas_across = 1,  // a lies on one side of an edge, b on the other, and one of them ends there
   areas_same_side = 2,
+  areas_around = 3,  // both lie on both sides
   areas_at_vertex = 5,
 
-  // Counted on the right sides of edges. a lies in either layer, and layers count from 1. Before
-  // the pairs of each a comes its marker, whose b is a's number alone: all that was counted of a.
+  // Counted along the outline of a, on its inner side, and negative where b ends in the midst of a.
+  // a lies in either layer, and layers count from 1. Before the pairs of each a comes its marker,
+  // whose b is a's number alone: all that was counted of a.
   areas_counted = 7,
   areas_counted_overlap = 8,
 

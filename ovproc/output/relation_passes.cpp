@@ -40,7 +40,7 @@ void gather_features(Keys& features, std::initializer_list<const OvClassList*> l
 }
 
 // The pairs of one pass. A pair comes again with every segment and vertex that its features share,
-// and these lie close together in the walk: a small table of recent pairs spares most searches.
+// and these lie close together in the walk: a table of recent pairs spares most searches.
 class Pairs {
  public:
   explicit Pairs(OvWorkArea& work)
@@ -67,7 +67,7 @@ class Pairs {
   }
 
  private:
-  static constexpr uint32_t kMostRecent = 1 << 15;
+  static constexpr uint32_t kMostRecent = 1 << 18;
 
   OvWorkArea& work_;
   OvTripleSet* set_;
@@ -103,6 +103,7 @@ int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
 struct SegmentRules {
   Pairs& pairs;
   Keys features{};
+  Keys ending{}, going_on{};
 
   void combine(const OvClassList* firsts, const OvClassList* seconds, Partners partners) {
     for_each_key(firsts, [&](OvClassKey a) {
@@ -112,26 +113,90 @@ struct SegmentRules {
     });
   }
 
+  void add_pair(OvClassKey a, OvClassKey b) {
+    if (pairs_with(a, b, Partners::others)) pairs.add(ov_key_abs(a), ov_key_abs(b));
+  }
+
+  void add_both(OvClassKey a, OvClassKey b) {
+    add_pair(a, b);
+    add_pair(b, a);
+  }
+
+  // Tells the areas that end at the segment from those that also lie on its other side.
+  void split_side(const OvClassList& side, const OvClassList& other_side) {
+    ending.clear();
+    going_on.clear();
+    const OvClassEntry* other = other_side.first;
+    for_each_key(&side, [&](OvClassKey area) {
+      while (other && other->key < area) other = other->next;
+      (other && other->key == area ? going_on : ending).push_back(area);
+    });
+  }
+
   void count_together(const OvClassList* list) {
-    constexpr OvClassKey kLayerUp = 1 << kFeatureBits;
     gather_features(features, {list});
     for (const OvClassKey a : features)
-      for (const OvClassKey b : features)
-        ++pairs.add(a + kLayerUp, a == b ? ov_key_feature(a) : b + kLayerUp).count;
+      for (const OvClassKey b : features) ++counted(a, b).count;
+  }
+
+  // The marker of a, or its pair with another.
+  OvTriple& counted(OvClassKey a, OvClassKey b) {
+    constexpr OvClassKey kLayerUp = 1 << kFeatureBits;
+    return pairs.add(a + kLayerUp, a == b ? ov_key_feature(a) : b + kLayerUp);
   }
 
   void areas_across(const OvClassRecord& classes) {
-    combine(&classes.left, &classes.right, Partners::others);
-    combine(&classes.right, &classes.left, Partners::others);
+    across(classes.left, classes.right);
+    across(classes.right, classes.left);
   }
 
+  void across(const OvClassList& side, const OvClassList& other_side) {
+    split_side(side, other_side);
+    for (const OvClassKey a : ending)
+      for_each_key(&other_side, [&](OvClassKey b) { add_both(a, b); });
+  }
+
+  void areas_around(const OvClassRecord& classes) {
+    split_side(classes.left, classes.right);
+    for (const OvClassKey a : going_on)
+      for (const OvClassKey b : going_on) add_pair(a, b);
+  }
+
+  // The rim of what two areas have in common is outline of at least one of them. So it is enough to
+  // look at the areas that end at a segment, however many others lie around it.
   void areas_same_side(const OvClassRecord& classes) {
-    combine(&classes.left, &classes.left, Partners::others);
-    combine(&classes.right, &classes.right, Partners::others);
+    same_side(classes.left, classes.right);
+    same_side(classes.right, classes.left);
   }
 
-  // Every face lies on the right of some segment.
-  void areas_counted(const OvClassRecord& classes) { count_together(&classes.right); }
+  void same_side(const OvClassList& side, const OvClassList& other_side) {
+    split_side(side, other_side);
+    for (const OvClassKey a : ending) {
+      for (const OvClassKey b : ending) add_pair(a, b);
+      for (const OvClassKey b : going_on) add_both(a, b);
+    }
+  }
+
+  void areas_counted(const OvClassRecord& classes) {
+    count_side(classes.left, classes.right);
+    count_side(classes.right, classes.left);
+  }
+
+  // Counts the segments of an area's outline, and those of them whose inner side another covers
+  // too. An area that ends in the midst of a covers the whole outline of a, perhaps, but never a.
+  void count_side(const OvClassList& side, const OvClassList& other_side) {
+    constexpr int32_t kNeverAll = INT32_MIN / 2;
+    split_side(side, other_side);
+    for (const OvClassKey a : ending) {
+      ++counted(a, a).count;
+      for (const OvClassKey b : ending)
+        if (a != b) ++counted(a, b).count;
+      for (const OvClassKey b : going_on) {
+        ++counted(a, b).count;
+        counted(b, a).count = kNeverAll;
+      }
+    }
+  }
 
   void line_inside(const OvClassRecord& classes) {
     for_each_key(classes.self, [&](OvClassKey line) {
@@ -257,6 +322,8 @@ Walk walk_of(OvRelatePass pass) {
   switch (pass) {
     case areas_across:
       return over_segments<&S::areas_across>;
+    case areas_around:
+      return over_segments<&S::areas_around>;
     case areas_same_side:
       return over_segments<&S::areas_same_side>;
     case areas_counted:
@@ -323,7 +390,7 @@ using C = OvRelateCode;
 using P = OvRelatePass;
 
 constexpr CodeRow kCodes[] = {
-    {C::areas_adjoin, 0, {P::areas_across}},
+    {C::areas_adjoin, 0, {P::areas_across, P::areas_around}},
     {C::areas_interiors_meet, 0, {P::areas_same_side}},
     {C::areas_touch_along, 0, {P::areas_across, P::areas_same_side}},
     {C::areas_touch_at_points,

@@ -46,18 +46,20 @@ TEST(Relate, AnswersWorkedExamples) {
   const std::vector<Vertex> level{{10, 15}, {20, 15}}, far{{50, 50}, {60, 50}};
   const auto dot = [](double x, double y) { return std::vector<Vertex>{{x, y}, {x, y}}; };
   const Shape tiny = line({{17, 17}, {17.0005, 17}});
+  const Shape holed{Geometry::polygon,
+                    {ring(5, 5, 35, 35), {{16, 16}, {18, 16}, {18, 18}, {16, 18}, {16, 16}}}};
   const Example examples[] = {
       {"areas",
        AA,
        {kSquare},
        {box(20, 10, 30, 20), box(20, 20, 30, 30), box(12, 12, 14, 14), box(15, 5, 25, 15), kSquare,
-        box(50, 50, 60, 60), box(5, 5, 35, 35)},
-       {{kAdjoins, {1, 3, 4, 5, 7}},
-        {kInteriorsMeet, {3, 4, 5, 7}},
+        box(50, 50, 60, 60), box(5, 5, 35, 35), holed},
+       {{kAdjoins, {1, 3, 4, 5, 7, 8}},
+        {kInteriorsMeet, {3, 4, 5, 7, 8}},
         {kTouchesAlong, {1}},
         {kTouchesAtPoints, {2}},
         {kWithin, {5, 7}},
-        {kOverlaps, {4}},
+        {kOverlaps, {4, 8}},
         {kMeetsOutline, {1, 2, 4, 5}},
         {kDisjoint, {6}},
         {kEquals, {5}}}},
@@ -176,6 +178,33 @@ TEST(Relate, AnswersWorkedExamples) {
       EXPECT_EQ(column(sent, 2), Ids(sent.size(), 2));
       EXPECT_EQ(column(session.drop_outs(), 1), example.drop_outs);
     }
+  }
+}
+
+// So many that they are related in shares.
+TEST(Relate, FindsAllAreasOfAHeap) {
+  constexpr double kSize = 40, kReach = 3;
+  std::vector<Shape> heap, spots, strokes;
+  for (int i = 0; i < 200; ++i) {
+    const double at = 10 + i / 8.0, spot = 10 + i / 4.0;
+    heap.push_back(box(at, at, at + kSize, at + kSize));
+    spots.push_back(point(spot, spot));
+    strokes.push_back(line({{spot, spot}, {spot + kReach, spot + kReach}}));
+  }
+  for (const Pairing* pairing : {&PA, &LA}) {
+    const bool of_lines = pairing == &LA;
+    Session session({{{pairing->first, of_lines ? strokes : spots}, {pairing->second, heap}}});
+    Tuples covered, disjoint;
+    for (int32_t a = 1; a <= std::ssize(spots); ++a) {
+      const double from = 10 + (a - 1) / 4.0, to = from + of_lines * kReach;
+      for (int32_t b = 1; b <= std::ssize(heap); ++b) {
+        const double start = 10 + (b - 1) / 8.0, end = start + kSize;
+        if (start <= from && to <= end) covered.push_back({1, a, 2, b});
+        if (to < start || end < from) disjoint.push_back({1, a, 2, b});
+      }
+    }
+    EXPECT_EQ(session.relate(*pairing, kCoveredBy), covered) << pairing->name;
+    EXPECT_EQ(session.relate(*pairing, kDisjoint), disjoint) << pairing->name;
   }
 }
 
