@@ -31,7 +31,7 @@ struct Moments {
 };
 
 struct Sample {
-  int32_t taken = 0;  // the feature that fills a sample is not measured
+  int32_t taken = 0;  // the feature that fills a sample is not measured, nor is one without width
   Moments area, width, ratio;
   KN_Mbr envelope = KN_EMPTY_MBR;
   KN_AlikeRuns alike;
@@ -40,7 +40,7 @@ struct Sample {
 void measure(Sample& sample, const int32_t* shape) {
   double width = 0;
   KN_Check(KN_Shape_Average_Ring_Size(shape, width));
-  if (width == 0) throw KN_STATUS_NOTHING_TO_MEASURE;
+  if (width == 0) return;  // collapsed, as a simplification leaves small areas
   const double area = KN_Shape_Area(shape);
   sample.area.add(area);
   sample.width.add(width);
@@ -112,7 +112,7 @@ void print_option(const char* title, KN_OPTION option,
 KN_OverlapStatus judge_layer(KN_Class& cls, const KN_Mbr* extent, const char* heading,
                              const char* layer) {
   const Sample sample = take_sample(cls, extent, kDispatchSample);
-  if (!sample.taken) throw KN_STATUS_NOTHING_TO_MEASURE;
+  if (!sample.area.count) throw KN_STATUS_NOTHING_TO_MEASURE;
   print_sample(heading, sample, kDispatchSample);
   const Condition condition = condition_of(sample);
   if (condition == kNoOverlap || sample.taken == 1) return KN_OVERLAP_NONE;

@@ -4,14 +4,14 @@
 // then holds nearly all of them. A set of areas counts as such a heap when together they are larger
 // than their envelope, or when they are much alike in size, width or shape.
 //
-// The tests read the features in an extent, or in the graph's without one. They throw what the host
-// answers, KN_STATUS_NOTHING_TO_MEASURE for an area without width and KN_STATUS_NOT_A_POLYGON for a
-// shape that is no area.
+// The tests read the features in an extent, or in the graph's without one, and pass over areas
+// without width. They throw what the host answers, and KN_STATUS_NOT_A_POLYGON for a shape that is
+// no area.
 
 #include "glenvor/operations.h"
 
 // On samples of 1000 features of both classes: none, small sample or heavy.
-// KN_STATUS_NOTHING_TO_MEASURE for a class without features.
+// KN_STATUS_NOTHING_TO_MEASURE for a class without an area that has a width.
 KN_OverlapStatus KN_Input_Stats_Heavy_Overlap_Test(KN_Class& input, KN_Class& overlay,
                                                    const KN_Mbr* extent);
 

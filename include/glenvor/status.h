@@ -218,7 +218,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_SEAM_COPY_WRITE = 316,       // nor write its copy
   KN_STATUS_NO_TRACK_MEMORY = 321,       // memory for a track's context could not be had
   KN_STATUS_NOT_A_POLYGON = 324,         // rings are measured in a shape that has none
-  KN_STATUS_NOTHING_TO_MEASURE = 325,    // input statistics: no feature, or one without width
+  KN_STATUS_NOTHING_TO_MEASURE = 325,    // input statistics: no area that has a width
   KN_STATUS_RING_WITHOUT_WIDTH = 326,    // all points of a ring lie on one line
   KN_STATUS_UNRANKED_SOURCE = 329,       // the source of a value is in no class image
   KN_STATUS_ELEMENT_DRAIN = 331,         // the host refused a line or point that tiles have kept

@@ -47,11 +47,11 @@ TEST_F(InputStatisticsTest, VerdictsOnOneClass) {
 
 TEST_F(InputStatisticsTest, VerdictsOnBothClasses) {
   Class &many = fill(0, 1500), &few = fill(0, 300), &one = fill(0, 1), &varied = fill(1200, 0),
-        &none = fill(0, 0), &flat = fill(0, 0);
-  add(flat, "", Geometry::polygon, {box(1, 1, 5, 1)});
+        &none = fill(0, 0), &flat = fill(0, 0), &one_flat = fill(0, 300);
+  for (Class* cls : {&flat, &one_flat}) add(*cls, "", Geometry::polygon, {box(1, 1, 5, 1)});
   const std::tuple<Class&, Class&, int> cases[] = {
       {many, none, 3},  {few, many, 3},   {few, varied, 2}, {varied, few, 2},
-      {one, varied, 1}, {few, none, 325}, {flat, one, 325}};
+      {one, varied, 1}, {few, none, 325}, {flat, one, 325}, {one_flat, varied, 2}};
   open_graph();
   for (const auto& [input, overlay, expected] : cases) {
     int verdict = 0;
