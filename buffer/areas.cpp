@@ -17,6 +17,7 @@
 #include "runtime/channels.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
+#include "tiling/heaps.h"
 
 namespace {
 
@@ -93,16 +94,26 @@ void print_options(const KN_BufferOperation& op) {
 
 // ---- Output
 
-// The band between all buffers and all input, in one overlay.
+bool lie_in_heaps(knfeaturecache& areas) {
+  std::vector<KN_Mbr> boxes;
+  KN_Buffer_Each_Feature(
+      areas, [&](const KN_Feature& area) { boxes.push_back(KN_Shape_Box(area.shape)); });
+  return KN_Areas_Lie_In_Heaps(boxes);
+}
+
+// The band between all buffers and all input, in one overlay. That would meet every crossing in a
+// heap, so heaps are dissolved before.
 void erase(KN_BufferOperation& op) {
-  if (op.profile.all_positive) KN_Buffer_Dissolve_Zone(op);  // else they do not overlap in heaps
+  const bool in_heaps = lie_in_heaps(op.inputs());
+  if (op.profile.all_positive || in_heaps) KN_Buffer_Dissolve_Zone(op);
+  const auto united = in_heaps ? KN_Buffer_Unite(op, op.inputs()) : nullptr;
   const KN_OperationSlot slot(op.context, KN_ChannelCache_First_Free_Slot(op.context));
-  const auto image_of = [&](knfeaturecache& cache) {
+  const auto image_of = [&](knfeaturecache& cache, int32_t class_number) {
     auto image = KN_New_Image(op.context);
     image->keeps_boxes = true;
     KN_ClassImage_Open_Tables(*image, op.graph, KN_FTYPE_AREA);
     KN_FeatureClass cls = op.buffers->description;
-    cls.number = cache.description.number;
+    cls.number = class_number;
     KN_Buffer_Each_Feature(cache, [&](const KN_Feature& area) {
       if (KN_Shape_Read_Layout(area.shape).points > 0)
         KN_ClassImage_Add_Feature(*image, cls, area, {.attributes = KN_KeptAttributes::none});
@@ -110,7 +121,8 @@ void erase(KN_BufferOperation& op) {
     KN_ClassImage_Finish_Tables(*image);
     return image;
   };
-  const auto buffers = image_of(*op.buffers), inputs = image_of(op.inputs());
+  const auto buffers = image_of(*op.buffers, op.buffers->description.number);
+  const auto inputs = image_of(united ? *united : op.inputs(), op.inputs().description.number);
   const KN_BufferRun run = KN_Run_Setup(
       op.profile.all_positive ? KN_Setup::Buffer_Erase_Grown : KN_Setup::Buffer_Erase_Shrunk,
       {.images = {buffers.get(), inputs.get()}});

@@ -222,10 +222,15 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
 }
 
 bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,
-                          const KN_BufferValues& values, const KN_Feature* source) {
+                          const KN_BufferValues& values, const KN_Feature* source,
+                          bool is_last_zone) {
+  int32_t& arcs = op.context.buffer.circle_counter;
+  const int32_t arcs_before = arcs;
   std::optional<KN_KeptShape> outline = KN_Buffer_Clear_Outline(op, feature, values);
+  if (!is_last_zone) arcs = arcs_before;
   if (!outline) return false;
   KN_Feature buffer = outline->feature();
+  if (!is_last_zone) buffer.parentage = nullptr;
   buffer.rows = feature.rows;
   KN_Check(KN_Fid_Get_New(&op.context, &op.target.cls, &buffer.id));
   KN_Buffer_Keep(op, buffer, source);

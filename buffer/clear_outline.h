@@ -17,6 +17,7 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
                                                     const KN_BufferValues& values);
 
 // Adds that buffer to the operation's, with the feature's row; `source` is as for KN_Buffer_Keep.
-// False when there is none.
+// Arcs have parentage only in the last zone. False when there is no such buffer.
 bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,
-                          const KN_BufferValues& values, const KN_Feature* source);
+                          const KN_BufferValues& values, const KN_Feature* source,
+                          bool is_last_zone = true);

@@ -334,10 +334,15 @@ void KN_Buffer_Add_All(KN_BufferOperation& op) {
   });
 }
 
-void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op) {
+std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas) {
   const HiddenSteps hidden(op.context);
-  auto dissolved = KN_Buffer_New_Cache(op);
-  dissolve_tiled(op, *op.buffers, KN_OPTION_PARTS_SINGLE, dissolved.get());
+  auto united = KN_Buffer_New_Cache(op);
+  dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, united.get());
+  return united;
+}
+
+void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op) {
+  auto dissolved = KN_Buffer_Unite(op, *op.buffers);
   discard(*op.buffers);
   op.buffers = std::move(dissolved);
 }

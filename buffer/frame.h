@@ -183,6 +183,9 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
 // The same for the next zone: a feature for each polygon takes the place of the buffers.
 void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op);
 
+// The union of areas, each polygon by itself.
+std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas);
+
 // The areas of a cache dissolved into a new one, a feature for each polygon, at the graph's
 // tolerance. Holes that a buffer closes may be gone. Of slivers, of which the dissolve may leave
 // nothing, the edges follow (slivers.h), with a mark as second identifier: no dissolve has made

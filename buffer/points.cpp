@@ -7,7 +7,7 @@
 
 #include "buffer/clear_outline.h"
 #include "buffer/log.h"
-#include "buffer/passes/tracks.h"
+#include "buffer/passes/line_steps.h"
 #include "glenvor/buffers.h"
 #include "host/mbr.h"
 #include "host/progress.h"
@@ -63,7 +63,10 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
     return;
   }
 
-  draw_circles(op, *image, values, {}, KN_Buffer_Stage(op, circles));
+  KN_OutlinePile pile;
+  draw_circles(op, *image, values, {.one_feature = false, .host_numbers = false},
+               [&](KN_Feature& circle) { pile.add({KN_KeptShape(circle)}); });
+  KN_Buffer_Stage_Pile(op, pile, circles);
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);
   extent.reset();
   const KN_BufferWriting writing{.one_feature = op.options.multi_part(),

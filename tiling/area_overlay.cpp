@@ -19,6 +19,7 @@
 #include "tiling/base/parallel_features.h"
 #include "tiling/batched_overlay.h"
 #include "tiling/dispatch.h"
+#include "tiling/heaps.h"
 #include "tiling/input_statistics.h"
 #include "tiling/plan.h"
 #include "tiling/seams.h"
@@ -175,7 +176,34 @@ KN_SeamDissolve describe_seams(const Overlay& job, KN_ClassImage& seams, knfeatu
       .seam = seams, .kind = KN_FTYPE_AREA, .setup = KN_Setup::Area_Seam_Dissolve, .write = write};
 }
 
+// The batches refuse a clip that finds nothing to do. Here it gives nothing, as it does with tiles.
+template <class Batches>
+KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& run) {
+  const KN_RefusalWatch watch;
+  const KN_Status status =
+      run(extent, job.input, job.overlay, job.output, job.options.parts).status;
+  const bool finds_nothing = status.code == KN_STATUS_NO_CLIP_AREAS ||  //
+                             status.code == KN_STATUS_NO_AREAS_TO_CLIP;
+  return finds_nothing && !watch.host_refused() ? KN_OK : status;
+}
+
 // ---- In sequence
+
+// Scattered heaps go to the batches only where the host wants the areas whole: those are not
+// planar.
+bool has_heaps(const Overlay& job, const KN_Mbr& extent) {
+  constexpr std::size_t kMostSampled = 1'000'000;  // of a planet's buildings
+  const KN_SearchArea searched = KN_Search_In(extent);
+  const auto lies_in_heaps = [&](KN_Class& cls) {
+    std::vector<KN_Mbr> boxes;
+    KN_Read_Class_While(cls, searched.get(), KN_RETRIEVAL_ENVELOPE, [&](const KN_Feature& area) {
+      boxes.push_back(KN_Shape_Box(area.shape));
+      return boxes.size() < kMostSampled;
+    });
+    return KN_Areas_Lie_Mostly_In_Heaps(boxes);
+  };
+  return !job.options.planar() && (lies_in_heaps(job.input) || lies_in_heaps(job.overlay));
+}
 
 void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& call) {
   limit_feature_size(job.context());
@@ -203,11 +231,8 @@ KN_Status overlay_in_sequence(const KN_TiledCall& call) {
     if (job.options.type == KN_OPTION_CLIP) {
       const KN_OverlapStatus overlap = KN_Input_Stats_Overlap_Test_SEQ(job.input, &extent);
       if (overlap == KN_OVERLAP_NO_INPUT) return KN_OK;
-      if (overlap == KN_OVERLAP_HEAVY || overlap == KN_OVERLAP_ALIKE) {
-        return KN_Areas_Clip_With_Areas_Batched_SEQ(&extent, job.input, job.overlay, job.output,
-                                                    job.options.parts)
-            .status;
-      }
+      if (overlap == KN_OVERLAP_HEAVY || overlap == KN_OVERLAP_ALIKE || has_heaps(job, extent))
+        return clip_in_batches(job, &extent, KN_Areas_Clip_With_Areas_Batched_SEQ);
     }
     run_tiles(job, extent, call);
     return KN_OK;
@@ -231,7 +256,14 @@ double tiling_factor(KN_OverlapStatus overlap) {
   return 1;
 }
 
-// False, before any output, for a clip whose input turns out to be many copies of one area.
+bool has_heaps(const KN_TileFeatureIndex& index) {
+  std::vector<KN_Mbr> input, overlay;
+  for (const KN_IndexedFeature& feature : index.features)
+    (feature.class_number == index.input_class ? input : overlay).push_back(feature.envelope);
+  return KN_Areas_Lie_Mostly_In_Heaps(input) || KN_Areas_Lie_Mostly_In_Heaps(overlay);
+}
+
+// False, before any output, for a clip one of whose classes turns out to lie in heaps.
 bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
                 KN_OverlapStatus overlap) {
   KN_Context& context = job.context();
@@ -247,7 +279,8 @@ bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
     KN_Log_Print(KN_Log_Stream(), " -- Max sequence duplicated features: %d\n", alike);
   const bool clips = job.options.type == KN_OPTION_CLIP;
   context.memory.parallel_tiling = clips || alike <= kMostAlikeFeatures;
-  if (clips && alike > kMostAlikeFeatures) return false;
+  if (clips && (alike > kMostAlikeFeatures || (!job.options.planar() && has_heaps(cached.index))))
+    return false;
 
   knfeaturecache queue(job.output, context, kQueueSlot);
   KN_SeamImage seams(job.graph(), {KN_FTYPE_AREA});
@@ -292,9 +325,7 @@ KN_Status overlay_on_tracks(int32_t tracks, const KN_TiledCall& call, KN_Overlap
     if (clips && overlap == KN_OVERLAP_NO_INPUT) return KN_OK;
     const bool heaped = clips && overlap == KN_OVERLAP_HEAVY;
     if (!heaped && run_tracks(job, tracks, call, overlap)) return KN_OK;
-    return KN_Areas_Clip_With_Areas_Batched_PRL(call.extent, job.input, job.overlay, job.output,
-                                                job.options.parts)
-        .status;
+    return clip_in_batches(job, call.extent, KN_Areas_Clip_With_Areas_Batched_PRL);
   });
 }
 

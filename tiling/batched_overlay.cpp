@@ -12,6 +12,8 @@
 #include "runtime/profile_clock.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/batch_run.h"
+#include "tiling/heaps.h"
+#include "tiling/merge.h"
 
 namespace {
 
@@ -106,10 +108,32 @@ void check_arguments(const Call& call) {
   KN_Tracks_Require_Count(call.track_count);
 }
 
-void fetch_areas(const Call& call, knfeaturecache& cache) {
+KN_FeatureBoxIndex fetch_areas(const Call& call, knfeaturecache& cache) {
+  KN_FeatureBoxIndex index;
   KN_Read_Class(call.areas, KN_Search_In(call.area, *call.input.graph),
-                [&](const KN_Feature& area) { knfeaturecache_Add_Feature(cache, area); });
+                [&](const KN_Feature& area) {
+                  knfeaturecache_Add_Feature(cache, area);
+                  KN_FeatureBoxIndex_Add_Feature(index, area);
+                });
   if (KN_Mbr_Is_Empty(cache.image->extent)) throw call.form.input.no_areas;
+  return index;
+}
+
+// One run over areas that lie in heaps would meet every crossing inside them, so neighbours are
+// merged before it.
+void dissolve_areas(const Call& call, knfeaturecache& areas, const KN_FeatureBoxIndex& index,
+                    knfeaturecache& dissolved) {
+  if (!KN_Areas_Lie_In_Heaps(KN_Boxes_Of(index)))
+    return KN_Check(KN_Areas_Dissolve_FeatureCache(call.areas, areas, dissolved));
+  KN_Graph& graph = *call.areas.graph;
+  const KN_BufferTarget target{call.areas, areas.has_z, areas.has_m};
+  knfeaturecache merged(call.areas, call.form.input_slot);
+  KN_Areas_Dissolve_Batches({*graph.context, graph, areas.description, target}, 1, areas, index,
+                            [&](KN_Feature& area) {
+                              area.id = merged.largest_id + 1;
+                              knfeaturecache_Add_Feature(merged, area);
+                            });
+  KN_Check(KN_Areas_Dissolve_FeatureCache(call.areas, merged, dissolved));
 }
 
 void check_size(const Call& call, const knfeaturecache& areas) {
@@ -183,11 +207,11 @@ void overlay_in_batches(const Call& call, KN_Context& context, bool& reached_hos
   knfeaturecache input(call.input, form.input_slot), fetched(call.areas, form.input_slot);
   KN_BatchOutput output(call.output, form.output_slot, reached_host);
 
-  fetch_areas(call, fetched);
+  const KN_FeatureBoxIndex index = fetch_areas(call, fetched);
   std::optional<knfeaturecache> dissolved;
   if (call.type == KN_OPTION_CLIP) {
     dissolved.emplace(call.areas, form.input_slot);
-    KN_Check(KN_Areas_Dissolve_FeatureCache(call.areas, fetched, *dissolved));
+    dissolve_areas(call, fetched, index, *dissolved);
   }
   knfeaturecache& areas = dissolved ? *dissolved : fetched;
 

@@ -15,6 +15,7 @@
 #include "operations/options.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
+#include "tiling/heaps.h"
 #include "tiling/merge.h"
 
 namespace {
@@ -74,7 +75,7 @@ bool takes_two_stages(const Areas& areas, const Survey& survey, const KN_Mbr& ex
   const double ground = KN_Mbr_Area(extent), mean = survey.sum / count;
   const double spread = std::sqrt(std::max(0.0, survey.squares / count - mean * mean));
   const bool two_stages = survey.sum > ground || kAlikeSpread * mean > spread ||
-                          KN_Areas_Lie_In_Heaps(areas.index, extent);
+                          KN_Areas_Lie_In_Heaps(KN_Boxes_Of(areas.index));
   if (KN_Log_Enabled()) {
     constexpr char kRule[] = "--------------------------------------\n";
     KN_Log_Print_Both(

@@ -1,7 +1,6 @@
 #include "tiling/merge.h"
 
 #include <algorithm>
-#include <cfloat>
 #include <iterator>
 #include <map>
 #include <span>
@@ -9,6 +8,7 @@
 
 #include "host/shape_measures.h"
 #include "runtime/channels.h"
+#include "tiling/heaps.h"
 #include "tiling/tracks.h"
 
 namespace {
@@ -94,19 +94,11 @@ Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
     all.given += part.given;
     all.kept += part.kept;
   }
-  if (static_cast<double>(all.kept) > kWorthwhile * static_cast<double>(all.given)) return all;
+  // Thin strips that cross seem to lie in a heap, but only a larger group drops much of them.
+  const bool is_worthwhile =
+      static_cast<double>(all.kept) <= kWorthwhile * static_cast<double>(all.given);
+  if (!is_worthwhile && segments > kGroupSegments) return all;
   return dissolve(merge, std::move(all.areas));
-}
-
-// Positions among the boxes, in the order of their places.
-std::vector<std::size_t> sort_by_place(std::span<const KN_FeatureBox> boxes, const KN_Mbr& extent) {
-  std::vector<std::pair<uint64_t, std::size_t>> places;
-  for (const KN_FeatureBox& area : boxes)
-    places.emplace_back(KN_Place_On_Curve(area.box, extent), places.size());
-  std::ranges::sort(places);
-  std::vector<std::size_t> order;
-  for (const auto& [place, position] : places) order.push_back(position);
-  return order;
 }
 
 // ---- Batches
@@ -114,12 +106,11 @@ std::vector<std::size_t> sort_by_place(std::span<const KN_FeatureBox> boxes, con
 // What the tracks share under the action lock.
 class Batches {
  public:
-  Batches(const KN_Merge& merge, knfeaturecache& areas, const KN_FeatureBoxIndex& index,
-          const KN_BufferSink& sink)
+  Batches(knfeaturecache& areas, const KN_FeatureBoxIndex& index, const KN_BufferSink& sink)
       : areas_(areas),
         boxes_(index.boxes),
         sink_(sink),
-        order_(sort_by_place(index.boxes, merge.graph.params.extent)) {
+        order_(KN_Sort_By_Place(KN_Boxes_Of(index))) {
     knfeaturecache_Finish(areas);
   }
 
@@ -171,7 +162,7 @@ KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas) {
 
 void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturecache& areas,
                                const KN_FeatureBoxIndex& index, const KN_BufferSink& sink) {
-  Batches batches(merge, areas, index, sink);
+  Batches batches(areas, index, sink);
   const auto run_track = [&] {
     const KN_TrackContext context(merge.context);
     const KN_Merge on_track{*context, merge.graph, merge.cls, merge.target};
@@ -190,46 +181,4 @@ void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturec
     }
   });
   knfeaturecache_Release_Feature(areas);
-}
-
-bool KN_Areas_Lie_In_Heaps(const KN_FeatureBoxIndex& index, const KN_Mbr& extent) {
-  KN_Spread spread;
-  for (std::size_t count = 0; const std::size_t position : sort_by_place(index.boxes, extent)) {
-    spread.add(index.boxes[position].box);
-    if (++count % kFewAreas != 0) continue;
-    if (spread.depth() > kFewAreas / 2) return true;
-    spread = {};
-  }
-  return false;
-}
-
-void KN_Spread::add(const KN_Mbr& box) {
-  for (const KN_Mbr& other : boxes_) shared_ += KN_Mbr_Area(KN_Mbr_Intersection(box, other));
-  ground_ += KN_Mbr_Area(box);
-  around_ = KN_Mbr_Union(around_, box);
-  boxes_.push_back(box);
-}
-
-// Hilbert's curve through 2^32 by 2^32 cells: a town has many of them, also where a stray feature
-// makes the extent as wide as the world.
-uint64_t KN_Place_On_Curve(const KN_Mbr& box, const KN_Mbr& extent) {
-  constexpr uint32_t kLast = UINT32_MAX;
-  const double side = std::max({extent.xmax - extent.xmin, extent.ymax - extent.ymin, DBL_MIN});
-  const auto cell = [&](double middle, double low) {
-    return static_cast<uint32_t>(std::clamp((middle - low) / side, 0.0, 1.0) * kLast);
-  };
-  uint32_t x = cell((box.xmin + box.xmax) / 2, extent.xmin);
-  uint32_t y = cell((box.ymin + box.ymax) / 2, extent.ymin);
-  uint64_t place = 0;
-  for (uint32_t half = kLast / 2 + 1; half > 0; half /= 2) {
-    const bool right = x & half, upper = y & half;
-    place = 4 * place + ((3 * right) ^ upper);
-    if (upper) continue;
-    if (right) {
-      x = kLast - x;
-      y = kLast - y;
-    }
-    std::swap(x, y);
-  }
-  return place;
 }

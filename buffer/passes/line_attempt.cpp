@@ -162,7 +162,7 @@ class Attempt {
             op_, context_, outlines, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
       KN_OutlinePile pile;
       for (KN_LineOutline& outline : outlines) pile.add(std::move(outline));
-      for (std::vector<KN_LineOutline>& group : pile.take_groups(op_.graph.params.extent))
+      for (std::vector<KN_LineOutline>& group : pile.take_groups())
         std::ranges::move(KN_Buffer_Dissolve_Outlines(op_, context_, group, kGroupDissolve),
                           std::back_inserter(polygons));
     }

@@ -107,7 +107,7 @@ class LinePass {
   // ---- The pile
 
   void empty_pile(bool is_all = false) {
-    std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups(op_.graph.params.extent);
+    std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups();
     std::vector<std::optional<KN_KeptShapes>> dissolved(groups.size());
     KN_OutlineDissolve how = kGroupDissolve;
     if (is_all) how = {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts};

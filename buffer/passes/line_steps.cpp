@@ -1,17 +1,20 @@
 #include "buffer/passes/line_steps.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "buffer/winding.h"
 #include "host/shape_measures.h"
 #include "ovproc/run/line_tests.h"
-#include "tiling/merge.h"
+#include "tiling/heaps.h"
 
 namespace {
 
-constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;  // in which most lie inside
+// Of a group. In a heap small ones take less time, and elsewhere large ones leave less to do.
+constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;
 constexpr int64_t kMostPiledSegments = 1'000'000;
+constexpr double kWorthwhile = 0.9;  // of the segments, left by a dissolve
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
   return KN_Shape_Read_Layout(kept.feature().shape);
@@ -144,20 +147,20 @@ bool KN_OutlinePile::is_small() const {
   return segments_ <= kHeapSegments || outlines_.size() == 1;
 }
 
-std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups(const KN_Mbr& extent) {
-  std::vector<KN_LineOutline> outlines = std::exchange(outlines_, {});
+std::vector<KN_LineOutline> KN_OutlinePile::take() {
   segments_ = 0;
+  return std::exchange(outlines_, {});
+}
+
+std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups() {
+  std::vector<KN_LineOutline> outlines = take();
   std::vector<KN_Mbr> boxes;
-  std::vector<std::pair<uint64_t, std::size_t>> order;
-  for (KN_LineOutline& outline : outlines) {
+  for (KN_LineOutline& outline : outlines)
     boxes.push_back(KN_Shape_Get_Envelope(outline.shape.feature().shape));
-    order.emplace_back(KN_Place_On_Curve(boxes.back(), extent), order.size());
-  }
-  std::ranges::sort(order);
   std::vector<std::vector<KN_LineOutline>> groups;
   KN_Spread spread;
   int64_t segments = 0;
-  for (const auto& [place, number] : order) {
+  for (const std::size_t number : KN_Sort_By_Place(boxes)) {
     if (groups.empty() || segments >= (spread.is_heap() ? kHeapSegments : kGroupSegments)) {
       groups.emplace_back();
       spread = {};
@@ -168,4 +171,16 @@ std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups(const KN_Mb
     groups.back().push_back(std::move(outlines[number]));
   }
   return groups;
+}
+
+void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image) {
+  double most = HUGE_VAL;  // segments that are worth another turn
+  while (!pile.is_small() && static_cast<double>(pile.segments()) < most) {
+    most = kWorthwhile * static_cast<double>(pile.segments());
+    for (std::vector<KN_LineOutline>& group : pile.take_groups())
+      for (KN_KeptShape& polygon :
+           KN_Buffer_Dissolve_Outlines(op, op.context, group, kGroupDissolve))
+        pile.add({std::move(polygon)});
+  }
+  for (KN_LineOutline& outline : pile.take()) image.add(op.staged, outline.shape.feature());
 }

@@ -72,6 +72,7 @@ class KN_OutlinePile {
  public:
   void add(KN_LineOutline outline);
   bool empty() const { return outlines_.empty(); }
+  int64_t segments() const { return segments_; }
 
   // Whether memory should hold no more of them.
   bool full() const;
@@ -79,10 +80,17 @@ class KN_OutlinePile {
   // Whether they are one group.
   bool is_small() const;
 
+  // Takes all out, in the order in which they came.
+  std::vector<KN_LineOutline> take();
+
   // Takes all out, in groups of neighbours.
-  std::vector<std::vector<KN_LineOutline>> take_groups(const KN_Mbr& extent);
+  std::vector<std::vector<KN_LineOutline>> take_groups();
 
  private:
   std::vector<KN_LineOutline> outlines_;
   int64_t segments_ = 0;
 };
+
+// Empties a pile into an image of areas. What the outlines run around stays the same, but in a heap
+// neighbours are dissolved first, for as long as that drops some of the segments.
+void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image);

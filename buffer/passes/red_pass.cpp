@@ -12,12 +12,6 @@
 #include "host/shape_buffer.h"
 #include "runtime/profile_clock.h"
 
-namespace {
-
-constexpr int32_t kMostOutlines = 200'000;  // records in an image, above which it is dissolved
-
-}  // namespace
-
 void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op_.graph, op_.context, pass_, feature, given, true);
@@ -29,8 +23,8 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
       KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked).parts > kManyRings;
   if ((!no_clean || has_many_holes) && !op_.globe)
     KN_Buffer_Count_Closing_Holes(feature.shape, values, op_.context.buffer.stats);
-  if (!op_.options.planar() && pass_.zone.first() && pass_.zone.last &&
-      KN_Buffer_Keep_Clear(op_, feature, values, &feature))
+  if (!op_.options.planar() &&
+      KN_Buffer_Keep_Clear(op_, feature, values, &feature, pass_.zone.last))
     return;
 
   const double scrub_height = std::fmax(given.chord_height, values.chord_height);
@@ -68,7 +62,7 @@ void KN_AreaRedPass::add_piece(const KN_Feature& polygon) {
 }
 
 void KN_AreaRedPass::empty_pile() {
-  std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups(op_.graph.params.extent);
+  std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups();
   std::vector<KN_KeptShapes> dissolved(groups.size());
   KN_Buffer_Share_Work(op_, groups.size(), [&](KN_Context& context, std::size_t group) {
     dissolved[group] = KN_Buffer_Dissolve_Outlines(op_, context, groups[group], kGroupDissolve);
@@ -95,9 +89,11 @@ void KN_AreaRedPass::draw_in_sequence(const Area& area, const KN_StretchTable& s
   const bool waits = KN_Buffer_Crosses_Itself(area.feature.shape);
   (waits ? images_.group : outlines).add(op_.source, area.feature);
   const int32_t dissolves_before = raw_dissolves;
+  KN_OutlinePile pile;
   for (const KN_Stretch& stretch : stretches) {
-    draw(stretch, KN_Buffer_Stage(op_, outlines));
-    if (!stretch.ends_record && outlines.records() <= kMostOutlines) continue;
+    draw(stretch, [&](KN_Feature& outline) { pile.add({KN_KeptShape(outline)}); });
+    if (!stretch.ends_record && !pile.full()) continue;
+    KN_Buffer_Stage_Pile(op_, pile, outlines);
     const bool completes =
         &stretch == &stretches.back() && raw_dissolves == dissolves_before && !waits;
     dissolve_outlines(area, completes);

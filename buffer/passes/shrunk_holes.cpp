@@ -54,7 +54,7 @@ std::vector<int32_t> KN_Buffer_Shrink_Holes(KN_BufferOperation& op, KN_WorkImage
   std::vector<KN_Ring> rings;
   KN_OutlinePile pile;
   const auto empty_pile = [&] {
-    std::vector<Outlines> groups = pile.take_groups(op.graph.params.extent);
+    std::vector<Outlines> groups = pile.take_groups();
     std::vector<std::vector<KN_Ring>> left(groups.size());
     KN_Buffer_Share_Work(op, groups.size(), [&](KN_Context& context, std::size_t group) {
       left[group] = left_of_holes(op, context, groups[group]);

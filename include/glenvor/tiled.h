@@ -34,8 +34,7 @@ enum KN_OverlapStatus : int32_t {
 // INTERSECTION.
 //
 // A clip of areas that lie in heaps runs in batches instead: it is not planar, cuts nothing at the
-// extent, has no tiles, and closes nothing when it fails (KN_STATUS_NO_CLIP_AREAS without areas to
-// clip with).
+// extent, has no tiles, and closes nothing when it fails.
 KN_API KN_Status KN_Areas_Overlay_With_Areas_Tiled_SEQ(const KN_Mbr* extent, KN_Class* input,
                                                        KN_Class* overlay, KN_Class* output,
                                                        KN_Class* tile_class, KN_OPTION type,

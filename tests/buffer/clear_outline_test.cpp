@@ -34,6 +34,14 @@ Part random_area(std::mt19937& numbers, double roughness) {
   return ring;
 }
 
+// Buffers of right angles are made in two zones where they are wide.
+Part random_building(std::mt19937& numbers) {
+  std::uniform_real_distribution<double> share(0, 1);
+  const double x = 100 * share(numbers), y = 100 * share(numbers);
+  const double width = 1 + 10 * share(numbers), depth = 1 + 10 * share(numbers);
+  return {{x, y}, {x, y + depth}, {x + width, y + depth}, {x + width, y}, {x, y}};
+}
+
 // How far a vertex of one lies from the boundary of the other.
 double departure(const Shape& one, const Shape& other) {
   double most = 0;
@@ -54,7 +62,9 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
       const Part line = random_line(numbers, 1 + numbers() % 12, 20, 3 * roughness);
       if (&input == &points) add(points, "", Geometry::point, {{line[0]}});
       if (&input == &lines) add(lines, "", Geometry::polyline, {line});
-      if (&input == &areas) add(areas, "", Geometry::polygon, {random_area(numbers, roughness)});
+      if (&input == &areas)
+        add(areas, "", Geometry::polygon,
+            {seed % 2 ? random_building(numbers) : random_area(numbers, roughness)});
     }
 
     const double height = distance * std::pow(0.1, 2 + 2 * share(numbers));

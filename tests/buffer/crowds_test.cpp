@@ -65,4 +65,46 @@ TEST_F(CrowdThreads, IsMergedAlikeOnOneTrackAndOnMany) {
   });
 }
 
+// One run over all circles would take minutes.
+TEST_F(CrowdThreads, IsMergedWithinASingleFeature) {
+  Part crowd;
+  for (int i = 0; i < 2 * kFeatures; ++i) {
+    const Vertex at = feature(Geometry::point).parts[0][0];
+    crowd.push_back({at.x / 20, at.y / 20});
+  }
+  points.add({Geometry::multipoint, {crowd}});
+  ASSERT_EQ(KN_Buffer_Points(nullptr, opened(points), opened(new_areas), kDistance,
+                             kDistance / 1000, kNonPlanar, kAny, kAny),
+            KN_OK);
+  const auto beyond = [&](const Vertex& at) {
+    double least = HUGE_VAL;
+    for (const Vertex& point : crowd)
+      least = std::min(least, std::hypot(at.x - point.x, at.y - point.y));
+    return least - kDistance;
+  };
+  EXPECT_LT(buffer_error(together(new_areas), host.params.extent, beyond), 0.35);
+}
+
+// All but one lie inside that one, wherever they cross each other.
+TEST_F(CrowdThreads, HasABandAroundTheWholeHeap) {
+  const auto add_square = [&](const Vertex& at, double side) {
+    areas.add({Geometry::polygon,
+               {{at, {at.x, at.y + side}, {at.x + side, at.y + side}, {at.x + side, at.y}, at}}});
+  };
+  add_square({100, 100}, 40);
+  for (int i = 0; i < kFeatures; ++i) {
+    const Vertex at = feature(Geometry::point).parts[0][0];
+    add_square({101 + at.x / 100, 101 + at.y / 100}, 25);
+  }
+  const auto band = [&](double distance) {
+    new_areas.features.clear();
+    EXPECT_EQ(KN_Buffer_Areas(nullptr, opened(areas), opened(new_areas), distance, 0.001, kAny,
+                              kAny, kAny, KN_OPTION_ERASE),
+              KN_OK);
+    return shape_area(together(new_areas));
+  };
+  EXPECT_NEAR(band(4), 4 * 40 * 4 + std::numbers::pi * 16, 1);
+  EXPECT_NEAR(band(-4), 40 * 40 - 32 * 32, 1);
+}
+
 }  // namespace

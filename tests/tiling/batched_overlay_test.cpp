@@ -314,6 +314,42 @@ TEST_F(BatchedOverlayThreads, TheTiledClipsHandHeapsToTheBatches) {
   }
 }
 
+// Squares of many sizes, in four heaps far apart: neither their ground nor their likeness tells.
+TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedInBatches) {
+  const auto [in, out] = opened[kAreas];
+  const auto clip = [&, in = in, out = out](const KN_Mbr& extent, bool on_tracks) {
+    constexpr KN_OPTION kApart = KN_OPTION_NON_PLANAR, kGaps = KN_OPTION_GAPS_KEEP;
+    outputs[kAreas]->features.clear();
+    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(
+                              4, &extent, in, opened_zones, out, nullptr, kClip, kApart, kGaps,
+                              kMulti, 2, 5, KN_OverlapStatus{}, nullptr)
+                        : KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, in, opened_zones, out,
+                                                                nullptr, kClip, kApart, kGaps,
+                                                                kMulti, 2, 5, nullptr),
+              KN_OK);
+    Drawings found;
+    for (const auto& [id, feature] : outputs[kAreas]->features) found.push_back(draw(feature));
+    return found;
+  };
+  for (const bool input_has_heaps : {true, false}) {
+    Class &heaps = input_has_heaps ? *inputs[kAreas] : zones,
+          &other = input_has_heaps ? zones : *inputs[kAreas];
+    for (Class* cls : {&heaps, &other}) cls->features.clear();
+    for (int i = 0; i < 40; ++i) {
+      const double x = i % 2 ? 5 : 48, y = i / 2 % 2 ? 5 : 48, half = 0.2 + 0.05 * i;
+      put(heaps, "heap", kAreas, {box(x - half, y - half, x + half, y + half)});
+    }
+    put(other, "far", kAreas, {box(70, 70, 80, 80)});
+    for (const bool on_tracks : {false, true})
+      EXPECT_EQ(clip({0, 0, 90, 90}, on_tracks), Drawings{});
+
+    put(other, "wide", kAreas, {box(0, 0, 60, 60)});
+    const Drawings expected = results({kAreas, kClip, kSequence}, kMulti);
+    for (const bool on_tracks : {false, true})  // tiles would cut the results at the extent
+      EXPECT_EQ(clip({0, 0, 49, 49}, on_tracks), expected);
+  }
+}
+
 TEST_F(BatchedOverlayThreads, AClipDissolvesTheAreasAndAnIntersectionKeepsTheirRows) {
   put(*inputs[kLines], "a", kLines, {{{0, 5}, {30, 5}}});
   put(zones, "A", kAreas, {box(5, 0, 15, 10)});

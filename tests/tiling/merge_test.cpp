@@ -6,6 +6,7 @@
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/heaps.h"
 #include "tests/support/measures.h"
+#include "tiling/heaps.h"
 
 namespace {
 
@@ -84,13 +85,31 @@ TEST_F(MergeThreads, FindsTheOneHeapAmongScatteredAreas) {
   const auto add_square = [this](double x, double y, double side) {
     add_area({{x, y}, {x, y + side}, {x + side, y + side}, {x + side, y}, {x, y}});
   };
-  const KN_Mbr& extent = cls->graph->params.extent;
   for (int i = 0; i < 400; ++i) add_square(4 * (i % 20) + 5, 4 * (i / 20) + 5, 1);
-  EXPECT_FALSE(KN_Areas_Lie_In_Heaps(index, extent));
+  EXPECT_FALSE(KN_Areas_Lie_In_Heaps(KN_Boxes_Of(index)));
   EXPECT_EQ(merged(1).size(), 400u);
   for (int i = 1; i <= 20; ++i) add_square(45, 45, 1 + i / 10.0);
-  EXPECT_TRUE(KN_Areas_Lie_In_Heaps(index, extent));
+  EXPECT_TRUE(KN_Areas_Lie_In_Heaps(KN_Boxes_Of(index)));
   EXPECT_LT(merged(1).size(), 405u);
+}
+
+// Their boxes lie in a heap, but the few that are merged first have little in common.
+TEST_F(MergeThreads, MergesThinStripsThatMeetInOnePlace) {
+  constexpr int kStrips = 10'000;
+  std::mt19937 numbers(1);
+  std::uniform_real_distribution<double> turn(0, 6.283), reach(8, 40);
+  for (int i = 0; i < kStrips; ++i) {
+    const double angle = turn(numbers), length = reach(numbers);
+    const double x = std::cos(angle), y = std::sin(angle);
+    add_area({{50, 50},
+              {50 + length * x - 0.03 * y, 50 + length * y + 0.03 * x},
+              {50 + length * x + 0.03 * y, 50 + length * y - 0.03 * x},
+              {50, 50}});
+  }
+  int64_t points = 0;
+  for (const memory_host::Shape& shape : merged(1))
+    for (const Part& ring : shape.parts) points += std::ssize(ring);
+  EXPECT_LT(points, 2 * kStrips);  // of four each
 }
 
 TEST_F(MergeThreads, AFailureOfTheHostEndsEveryTrack) {
