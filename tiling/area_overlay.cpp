@@ -182,8 +182,8 @@ KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& ru
   const KN_RefusalWatch watch;
   const KN_Status status =
       run(extent, job.input, job.overlay, job.output, job.options.parts).status;
-  const bool finds_nothing = status.code == KN_STATUS_NO_CLIP_AREAS ||  //
-                             status.code == KN_STATUS_NO_AREAS_TO_CLIP;
+  const bool finds_nothing = status == KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_CLIP_AREAS} ||
+                             status == KN_Status{KN_KIND_ENGINE, KN_STATUS_NO_AREAS_TO_CLIP};
   return finds_nothing && !watch.host_refused() ? KN_OK : status;
 }
 

@@ -113,6 +113,23 @@ class BatchedOverlayThreads : public HostSession {
     return drawn;
   }
 
+  // Of areas, by the tiled entry, which may choose the batches.
+  Drawings tiled_clip(const KN_Mbr& extent, bool on_tracks) {
+    const auto [in, out] = opened[kAreas];
+    constexpr KN_OPTION kApart = KN_OPTION_NON_PLANAR, kGaps = KN_OPTION_GAPS_KEEP;
+    outputs[kAreas]->features.clear();
+    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(
+                              4, &extent, in, opened_zones, out, nullptr, kClip, kApart, kGaps,
+                              kMulti, 2, 5, KN_OverlapStatus{}, nullptr)
+                        : KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, in, opened_zones, out,
+                                                                nullptr, kClip, kApart, kGaps,
+                                                                kMulti, 2, 5, nullptr),
+              KN_OK);
+    Drawings found;
+    for (const auto& [id, feature] : outputs[kAreas]->features) found.push_back(draw(feature));
+    return found;
+  }
+
   // What all results with the same rows add up to. Values are weighed by length, so that further
   // vertices on a line change nothing.
   struct Sum {
@@ -295,42 +312,14 @@ TEST_F(BatchedOverlayThreads, TheTiledClipsHandHeapsToTheBatches) {
   put(*inputs[kAreas], "last", kAreas, {box(1, 1, 9, 9)});
   put(zones, "A", kAreas, {box(5, 0, 15, 10)});
   const Drawings expected = results({kAreas, kClip, kSequence}, kMulti);
-  const auto [in, out] = opened[kAreas];
-  const KN_Mbr extent{0, 0, 8, 8};  // tiles would cut the results here
-  constexpr KN_OPTION kApart = KN_OPTION_NON_PLANAR, kGaps = KN_OPTION_GAPS_KEEP;
   for (const bool on_tracks : {false, true}) {
-    outputs[kAreas]->features.clear();
-    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(
-                              4, &extent, in, opened_zones, out, nullptr, kClip, kApart, kGaps,
-                              kMulti, 2, 5, KN_OverlapStatus{}, nullptr)
-                        : KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, in, opened_zones, out,
-                                                                nullptr, kClip, kApart, kGaps,
-                                                                kMulti, 2, 5, nullptr),
-              KN_OK);
-    Drawings found;
-    for (const auto& [id, feature] : outputs[kAreas]->features) found.push_back(draw(feature));
-    EXPECT_EQ(found, expected);
+    EXPECT_EQ(tiled_clip({0, 0, 8, 8}, on_tracks), expected);  // tiles would cut the results here
     expect_nothing_held();
   }
 }
 
 // Squares of many sizes, in four heaps far apart: neither their ground nor their likeness tells.
 TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedInBatches) {
-  const auto [in, out] = opened[kAreas];
-  const auto clip = [&, in = in, out = out](const KN_Mbr& extent, bool on_tracks) {
-    constexpr KN_OPTION kApart = KN_OPTION_NON_PLANAR, kGaps = KN_OPTION_GAPS_KEEP;
-    outputs[kAreas]->features.clear();
-    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(
-                              4, &extent, in, opened_zones, out, nullptr, kClip, kApart, kGaps,
-                              kMulti, 2, 5, KN_OverlapStatus{}, nullptr)
-                        : KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, in, opened_zones, out,
-                                                                nullptr, kClip, kApart, kGaps,
-                                                                kMulti, 2, 5, nullptr),
-              KN_OK);
-    Drawings found;
-    for (const auto& [id, feature] : outputs[kAreas]->features) found.push_back(draw(feature));
-    return found;
-  };
   for (const bool input_has_heaps : {true, false}) {
     Class &heaps = input_has_heaps ? *inputs[kAreas] : zones,
           &other = input_has_heaps ? zones : *inputs[kAreas];
@@ -341,12 +330,12 @@ TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedInBatches) {
     }
     put(other, "far", kAreas, {box(70, 70, 80, 80)});
     for (const bool on_tracks : {false, true})
-      EXPECT_EQ(clip({0, 0, 90, 90}, on_tracks), Drawings{});
+      EXPECT_EQ(tiled_clip({0, 0, 90, 90}, on_tracks), Drawings{});
 
     put(other, "wide", kAreas, {box(0, 0, 60, 60)});
     const Drawings expected = results({kAreas, kClip, kSequence}, kMulti);
     for (const bool on_tracks : {false, true})  // tiles would cut the results at the extent
-      EXPECT_EQ(clip({0, 0, 49, 49}, on_tracks), expected);
+      EXPECT_EQ(tiled_clip({0, 0, 49, 49}, on_tracks), expected);
   }
 }
 
