@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "host/feature_loop.h"
 #include "host/graph.h"
@@ -411,21 +412,24 @@ void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tr
 
   const KN_Mbr area = KN_Mbr_Widened(answered, index.margin);
   Loader loader{image, {}, image};
-  for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, area)) {
-    for (const int32_t position : KN_TileFeatureIndex_Find_Tile(index, tile->id).positions) {
-      const KN_IndexedFeature& member = index.features[position];
-      if (!KN_Mbr_Meets(member.envelope, area)) continue;
-      if (loader.cls.number != member.class_number)
-        loader.cls = KN_Graph_Describe_Class(tree.graph, member.class_number);
-      if (loader.holds(member.id)) continue;
-      const KN_Feature* feature =
-          KN_TileFeatureCache_Get_Feature(cached.cache, loader.cls, member.id);
-      if (!feature) continue;
-      if (!KN_Mbr_Contains(answered, member.envelope))
-        KN_TileOutputStore_Add_Feature(store, member.class_number, member.id);
-      const bool has_room = load(loader, *feature);
-      KN_TileFeatureCache_Release_Feature(cached.cache);
-      if (!has_room) throw kTooLarge;
-    }
+  // In the order in which they came: a shared arc takes direction, rows and Z from the first.
+  std::vector<int32_t> positions;
+  for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, area))
+    for (const int32_t position : KN_TileFeatureIndex_Find_Tile(index, tile->id).positions)
+      if (KN_Mbr_Meets(index.features[position].envelope, area)) positions.push_back(position);
+  std::ranges::sort(positions);
+  for (const int32_t position : positions) {
+    const KN_IndexedFeature& member = index.features[position];
+    if (loader.cls.number != member.class_number)
+      loader.cls = KN_Graph_Describe_Class(tree.graph, member.class_number);
+    if (loader.holds(member.id)) continue;
+    const KN_Feature* feature =
+        KN_TileFeatureCache_Get_Feature(cached.cache, loader.cls, member.id);
+    if (!feature) continue;
+    if (!KN_Mbr_Contains(answered, member.envelope))
+      KN_TileOutputStore_Add_Feature(store, member.class_number, member.id);
+    const bool has_room = load(loader, *feature);
+    KN_TileFeatureCache_Release_Feature(cached.cache);
+    if (!has_room) throw kTooLarge;
   }
 }

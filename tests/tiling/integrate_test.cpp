@@ -524,4 +524,18 @@ TEST(IntegrationLaws, AFailureOfAnyCallbackComesBackAndLeavesNothingBehind) {
   }
 }
 
+// The second line lies in the first chunk, the first one does not.
+TEST(ChunkedArcs, TakeRowsAndHeightsFromTheFirstClass) {
+  for (const Form form : {Form::whole_with_arcs, Form::chunked_with_arcs}) {
+    Scene scene(true);
+    scene.put(3, {{{120, 110, 5}, {170, 120, 7}}});
+    scene.put(4, {{{170, 120}, {120, 110}, {10, 10}}});
+    scene.of_type(4).has_z = false;
+    ASSERT_EQ(scene.run({form}), KN_OK);
+    Drawings drawn;
+    for (const auto& [id, feature] : scene.arcs->features) drawn.push_back(draw(feature));
+    EXPECT_EQ(std::ranges::count(drawn, "1+2 (120 110 5, 170 120 7)"), 1);
+  }
+}
+
 }  // namespace
