@@ -298,6 +298,15 @@ bool has_open_part(const int32_t* shape, const KN_ShapeLayout& layout) {
   return false;
 }
 
+KN_Mbr box_of(const KN_RingView& ring) {
+  KN_Mbr box = KN_EMPTY_MBR;
+  for (int64_t i = 0; i < ring.vertices; ++i) {
+    const auto [x, y] = load<KN_CoordPair>(ring.xy + 4 * i);
+    box = KN_Mbr_Union(box, {x, y, x, y});
+  }
+  return box;
+}
+
 // Takes the tuples that start up to a vertex off those that are left.
 std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple>& left,
                                                int32_t last_vertex) {
@@ -363,7 +372,12 @@ bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& wind
     return true;
   if (layout.kind == KN_SHAPE_POLYGON) {
     if (has_open_part(shape, layout)) return true;
-    feature = clip(feature, window);
+    // A cut ring runs along the border, on top of those before it, and the run cuts each where the
+    // others end. A ring with fewer vertices than that is cheaper whole.
+    feature = cut(feature, layout, [&](const KN_RingView& ring) {
+      const KN_Mbr own = ring.vertices < assembly_.parts() ? box_of(ring) : KN_EMPTY_MBR;
+      KN_Polygon_Clip_Rect(ring, KN_Mbr_Meets(own, box) ? KN_ClipWindow{own} : window, assembly_);
+    });
   } else {
     feature = cut(feature, layout,
                   [&](const KN_RingView& line) { keep_near_segments(line, box, assembly_); });

@@ -130,6 +130,14 @@ TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
   EXPECT_EQ(near({polygon, {box(5, 5, 30, 9)}, false, false, true}), "all");
   EXPECT_EQ(near({polygon, {{{5, 5}, {5, 9}, {30, 9}}}}), "all");  // a run refuses it
   EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}}), "all");
+
+  // Small rings behind many others are not cut, and left out as ever where they lie apart.
+  std::vector<Part> many(6, box(5, 5, 30, 9));
+  many.push_back(box(11, 5, 30, 9));
+  many.push_back(box(6, 6, 31, 8));
+  std::string expected;
+  for (int i = 0; i < 6; ++i) expected += " (5 5, 5 9, 10 9, 10 5)";
+  EXPECT_EQ(near({polygon, many}), expected + " (6 6, 6 8, 31 8, 31 6)");
 }
 
 }  // namespace
