@@ -67,7 +67,9 @@ class Fetch {
                                          &iterator));
     KN_For_Each_Feature(call_.context(), iterator, [&](const KN_Feature& feature) {
       if (checks && !is_selected(feature)) throw KN_STATUS_NOT_SELECTED;
-      if (!box || KN_Mbr_Meets(KN_Shape_Box(feature.shape), *box)) add(inputs.first, own_, feature);
+      const KN_Mbr place = KN_Shape_Box(feature.shape);
+      selection_ = KN_Mbr_Union(selection_, place);
+      if (!box || KN_Mbr_Meets(place, *box)) add(inputs.first, own_, feature);
     });
   }
 
@@ -102,14 +104,14 @@ class Fetch {
     cls.close();
   }
 
-  // What lies near the selected features that have come, or everything, within limits.
+  // What lies near the selected features, or everything, within limits. Features that are disjoint
+  // need not share a chunk, so there those that have not come count too.
   KN_Mbr surroundings(const KN_Mbr& limits, bool of_selection) const {
     const double margin = kMarginTolerances * call_.graph().params.xy_tolerance;
     if (margin < 0) throw KN_STATUS_SEARCH_MARGIN;
     if (!of_selection) return limits;
-    const KN_Mbr near = KN_Mbr_Widened(inputs.first.image->extent, margin);
-    return {std::max(near.xmin, limits.xmin), std::max(near.ymin, limits.ymin),
-            std::min(near.xmax, limits.xmax), std::min(near.ymax, limits.ymax)};
+    const KN_Mbr& selected = call_.asks_disjoint() ? selection_ : inputs.first.image->extent;
+    return KN_Mbr_Intersection(KN_Mbr_Widened(selected, margin), limits);
   }
 
   KN_RelateInputs finish() {
@@ -174,6 +176,7 @@ class Fetch {
   KN_Tile* chunk_;  // null for the whole graph
   KN_FeatureClass own_;
   std::vector<int64_t> selected_;
+  KN_Mbr selection_ = KN_EMPTY_MBR;              // around all selected features
   std::optional<KN_ClipWindow> around_queried_;  // while areas are clipped to it
   KN_FeatureClipper clipper_;
 };
@@ -215,12 +218,16 @@ KN_RelateInputs KN_Chunk_Fetch_Relate_Input(const KN_RelateCall& call, KN_Tile& 
                                     chunk.column, chunk.row, kMarginTolerances);
   if (call.selects()) fetch.selected_features(&widened);
 
-  searched = fetch.surroundings(widened, fetch.inputs.queried() > 0);
-  const KN_SearchArea area = KN_Search_In(searched);
-  if (call.pairing.of_one_kind() || !call.selects()) fetch.unselected_features(area);
-  // What lies in a chunk alone is disjoint from everything that is queried in the others.
-  if (fetch.inputs.queried() > 0 || (call.asks_disjoint() && !call.selects()))
-    fetch.other_classes(area, number_in(call.graph(), excluded));
+  const bool of_selection = call.selects() && (call.asks_disjoint() || fetch.inputs.queried() > 0);
+  const KN_Mbr near = fetch.surroundings(widened, of_selection);
+  searched = KN_Mbr_Is_Empty(near) ? widened : near;
+  if (!KN_Mbr_Is_Empty(near)) {
+    const KN_SearchArea area = KN_Search_In(near);
+    if (call.pairing.of_one_kind() || !call.selects()) fetch.unselected_features(area);
+    // What lies in a chunk alone is disjoint from everything that is queried in the others.
+    if (fetch.inputs.queried() > 0 || call.asks_disjoint())
+      fetch.other_classes(area, number_in(call.graph(), excluded));
+  }
   log_counts(fetch.inputs);
   return fetch.finish();
 }

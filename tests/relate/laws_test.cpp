@@ -198,12 +198,11 @@ TEST_P(RelateLaws, ChunksAndSelectionsGiveTheTuplesOfTheWhole) {
 
       const Tuples selected = session.relate(pairing, relation, {.selection = {1}});
       const Tuples in_chunks = session.relate(pairing, relation, {{1}, level});
+      ASSERT_EQ(in_chunks, selected);
       if (relation == kDisjoint) {
-        ASSERT_TRUE(std::ranges::includes(whole, selected) &&
-                    std::ranges::includes(whole, in_chunks));
+        ASSERT_TRUE(std::ranges::includes(whole, selected));
         continue;
       }
-      ASSERT_EQ(in_chunks, selected);
       const auto comparable = [&](Tuples tuples) {
         std::erase_if(tuples, [&](const Tuple& t) {
           return t[1] != 1 || (t[2] == 1 && scene.classes[0][t[3] - 1].parts.size() > 1);

@@ -352,6 +352,20 @@ TEST(RelateChunks, FindsDisjointFeaturesThatShareNoChunk) {
   EXPECT_EQ(session.relate(PL, kDisjoint, {.start_level = 2}), (Tuples{{1, 1, 2, 1}}));
 }
 
+// The areas lie in chunks without a selected point, and beyond them is nothing to look for.
+TEST(RelateChunks, FindsWhatIsDisjointFromASelection) {
+  Session session({{{KN_CLASS_POINTS, {point(10, 10), point(70, 70)}},
+                    {KN_CLASS_AREAS, {box(45, 45, 49, 49), box(30, 30, 40, 40)}},
+                    {KN_CLASS_AREAS}}});
+  KN_Class* tiles = nullptr;
+  ASSERT_EQ(KN_Class_Open(session.graph, session.classes[2]->name, &tiles), KN_OK);
+  EXPECT_EQ(session.relate(PA, kDisjoint, {{1, 2}, 3, 3, tiles}),
+            (Tuples{{1, 1, 2, 1}, {1, 1, 2, 2}, {1, 2, 2, 1}, {1, 2, 2, 2}}));
+  const KN_Mbr last = memory_host::shape_box(session.classes[2]->features.at(16).shape.data());
+  EXPECT_EQ((std::vector{last.xmin, last.ymin, last.xmax, last.ymax}),
+            (std::vector{74.99, 74.99, 100., 100.}));
+}
+
 TEST(RelateChunks, SplitsWhatDoesNotFitAndDrawsWhereItHasLooked) {
   std::vector<Shape> crowd;
   for (int i = 0; i < 20; ++i) crowd.push_back(point(2 + 2 * i, 2 + 2 * i));
