@@ -1,6 +1,9 @@
 // A new segment that equals a stored one disappears into it: features that meet along a side end up
 // on one segment.
 
+#include <algorithm>
+#include <limits>
+
 #include "ovproc/base/store_parts.h"
 #include "ovproc/base/work_area.h"
 
@@ -99,10 +102,20 @@ void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& 
   }
 }
 
-// The direction of a merged line is that of its feature with the lowest number.
+// In ascending order it is the last negative key or the first positive one.
+OvClassKey lowest_feature(const OvClassList& list) {
+  if (list.last->key < 0) return -list.last->key;
+  OvClassKey opposed = std::numeric_limits<OvClassKey>::max();
+  const OvClassEntry* entry = list.first;
+  for (; entry->key < 0; entry = entry->next) opposed = -entry->key;
+  return std::min(opposed, entry->key);
+}
+
+// The direction of a merged line is that of its feature with the lowest number. It must not depend
+// on the order of merging, or the segments of one arc would run against each other.
 bool keeps_sequence_flag(const OvClassList* stored, const OvClassList& added) {
-  return stored && (stored->empty() || added.empty() ||
-                    ov_key_abs(stored->first->key) <= ov_key_abs(added.first->key));
+  return stored &&
+         (stored->empty() || added.empty() || lowest_feature(*stored) <= lowest_feature(added));
 }
 
 void merge_end(KN_PoolSet& pools, OvVertex& stored, OvEnd& end) {

@@ -88,16 +88,11 @@ class SegmentMover {
 
   void move(const Move& move, bool ties_ends) {
     OvTakenSegment taken = ov_store_take_segment(work_, move.half);
-    int32_t serial = 0;
-    for (int32_t k : {0, 1}) {
-      if (move.ends[k] == taken.vertex[k]) continue;
-      serial = move.ends[k]->serial;
-      leave(*taken.vertex[k]);
-    }
+    for (int32_t k : {0, 1})
+      if (move.ends[k] != taken.vertex[k]) leave(*taken.vertex[k]);
     if (move.ends[0]->at == move.ends[1]->at && taken.sides.kind != kPointSegment) {
       collapse(*move.ends[0], *move.ends[1], ties_ends);
     } else {
-      taken.sides.sequence_fixed = serial == 0;
       put_back(move, taken);
     }
     ov_store_drop_taken(work_, taken);

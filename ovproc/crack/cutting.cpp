@@ -13,8 +13,7 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
   if (points) ov_classlist_remove_layers(work.pools, classes, points);
 }
 
-void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, OvSides sides, OvCrackWalk& walk) {
-  sides.sequence_fixed = (from.vertex ? from.vertex->serial : from.serial) == 0;
+void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, const OvSides& sides, OvCrackWalk& walk) {
   OvHalfSegment* half = ov_store_put_segment(work, from, to, sides);
   if (half) walk.expect(half->is_first() ? half : half->partner);
 }

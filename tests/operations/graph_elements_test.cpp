@@ -54,6 +54,19 @@ TEST_F(GraphElementsTest, ArcsKnowWhatLiesLeftAndRight) {
   EXPECT_THAT(shapes(arcs), IsSupersetOf({"A+B+1B+2A (20 20, 20 10)", "L+1A+2A (15 10, 15 15)"}));
 }
 
+// Cut at the vertex of the other, half of a segment falls where it rose as a whole.
+TEST_F(GraphElementsTest, ArcsAreWholeAlongALevelEdge) {
+  add(parcels, "A", Geometry::polygon, {box(10, 10, 30, 20)});
+  add(parcels, "B", Geometry::polygon,
+      {{{10, 20}, {10, 30}, {30, 30}, {30, 20}, {20, 20.0002}, {10, 20}}});
+  open();
+  ASSERT_EQ(KN_Graph_Get_Arcs_With_LeftRights(nullptr, graph, arc_class, nullptr), KN_OK);
+  EXPECT_THAT(shapes(arcs),
+              UnorderedElementsAre("A+2A (10 10, 10 20)", "A+2A (30 20, 30 10, 10 10)",
+                                   "A+B+1B+2A (10 20, 20 20.0001, 30 20)",
+                                   "B+2B (10 20, 10 30, 30 30, 30 20)"));
+}
+
 TEST_F(GraphElementsTest, NodesAreThePointsOfTheGraph) {
   add(towns, "O", Geometry::point, {{{60, 60.0004}}});
   add_neighbours();

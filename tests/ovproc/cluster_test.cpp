@@ -214,7 +214,7 @@ TEST_F(ClusterTest, MovedSegmentsTurnWithTheirSides) {
     EXPECT_EQ(classes.right.first->key, turned ? 11 : 12);
     EXPECT_EQ(classes.left_mask, turned ? 2u : 1u);
     EXPECT_EQ(classes.self->first->key, turned ? -13 : 13);
-    EXPECT_FALSE(half->segment->sequence_flag);
+    EXPECT_EQ(half->segment->sequence_flag, turned);
     expect_sound_store();
   }
 }

@@ -288,6 +288,18 @@ TEST(SegmentStore, TurnsWhatRunsAgainstItsOrder) {
   EXPECT_EQ(record.right_mask, 2u);
 }
 
+TEST(SegmentStore, MergedLinesRunAsTheFirstFeatureInWhateverOrderTheyCome) {
+  std::array features{1, 2, 3};
+  do {
+    StoreRun run(OV_OP_ARCS);
+    for (const int32_t feature : features) {
+      const bool upwards = feature == 1;
+      run.add({0, upwards ? 0 : 9}, {0, upwards ? 9 : 0}, {.self = run.list({feature})});
+    }
+    EXPECT_FALSE(run.halves()[0]->segment->sequence_flag) << testing::PrintToString(features);
+  } while (std::ranges::next_permutation(features).found);
+}
+
 TEST(SegmentStore, SerialsKeepVerticesAndSegmentsApart) {
   StoreRun run;
   const auto add = [&](int32_t serial) {
