@@ -4,7 +4,6 @@
 #include "host/graph.h"
 #include "host/progress.h"
 #include "host/shape_converters.h"
-#include "platform/clock.h"
 #include "runtime/log.h"
 #include "runtime/thread_role.h"
 
@@ -56,10 +55,7 @@ void convert(KN_ClassImage& image, int32_t kind, const KN_Feature& feature,
 }  // namespace
 
 void KN_ClassImage_Poll(KN_ClassImage& image) {
-  const int64_t now = clock_milliseconds();
-  if (now - image.last_poll <= image.poll_interval) return;
-  image.last_poll = now;
-  KN_Interrupt_Check(image);
+  KN_Interrupt_Poll(*image.context, image.graph);
 }
 
 KN_FeatureClass KN_Class_Describe(KN_Class& cls) {
@@ -70,10 +66,8 @@ KN_FeatureClass KN_Class_Describe(KN_Class& cls) {
 
 KN_FeatureClass KN_Class_Describe(KN_Class& cls, int32_t number) {
   KN_FeatureClass described{.number = number, .kind = 0, .weight = 0, .xy_rank = 0};
-  KN_FTYPE kind{};
-  KN_Check(KN_Class_Get_FeatureType(&cls, &kind));
+  described.kind = KN_Class_Kind(cls.name.type);
   KN_Check(KN_Class_Get_Weight_And_Rank(cls, described.weight, described.xy_rank));
-  described.kind = kind;
   return described;
 }
 

@@ -23,7 +23,7 @@ struct KN_FeatureClass {
   int32_t xy_rank;
 };
 
-// An open class as its graph knows it. Throws the whole status of a lookup that fails.
+// An open class as its graph knows it. Throws the status of a lookup that fails.
 KN_FeatureClass KN_Class_Describe(KN_Class& cls);
 
 // The same under a given number, whether or not the graph lists the class.

@@ -1,11 +1,15 @@
 #include "host/callbacks.h"
 
+#include "runtime/open_records.h"
+
 namespace {
 
 template <class Form>
 KN_Status register_form(void* context, Form KN_HostCallbacks::*slot, Form callback) {
-  static_cast<KN_Context*>(context)->callbacks.*slot = callback;
-  return KN_OK;
+  return KN_Guarded([&] {
+    KN_Required_Context(context).callbacks.*slot = callback;
+    return KN_OK;
+  });
 }
 
 }  // namespace
@@ -21,6 +25,8 @@ KN_HOST_CALLBACKS(KN_DEFINE_REGISTRATION)
 #undef KN_DEFINE_REGISTRATION
 
 KN_Status KN_Engine_UnRegister_Callbacks(void* context) {
-  static_cast<KN_Context*>(context)->callbacks = {};
-  return KN_OK;
+  return KN_Guarded([&] {
+    KN_Required_Context(context).callbacks = {};
+    return KN_OK;
+  });
 }

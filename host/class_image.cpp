@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "host/error_features.h"
-#include "platform/clock.h"
 #include "runtime/channels.h"
 #include "runtime/out_of_memory.h"
 #include "runtime/ref_table.h"
@@ -74,7 +73,7 @@ KN_AttributeRows append_rows(KN_ClassImage& image, const KN_Feature& feature, Ta
 }  // namespace
 
 KN_ClassImage::KN_ClassImage(KN_Context& owner)
-    : context(&owner), rows_of(&owner), values(&owner), last_poll(clock_milliseconds()) {}
+    : context(&owner), rows_of(&owner), values(&owner) {}
 
 KN_ClassImage::~KN_ClassImage() = default;
 

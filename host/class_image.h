@@ -17,7 +17,6 @@
 #include "host/id_map.h"
 #include "host/shape_buffer.h"
 #include "runtime/keyed_tables.h"
-#include "runtime/poll_interval.h"
 
 struct KN_ErrorImage;
 struct KN_RefTable;
@@ -84,10 +83,6 @@ struct KN_ClassImage {
   KN_Mbr extent = KN_EMPTY_MBR;  // of the shapes added
   KN_Range z, m;                 // of their values; missing ones do not count
   int64_t segments = 0;
-
-  // The host is asked whether to go on when a feature is added this long after the last poll.
-  int64_t last_poll;  // milliseconds
-  int64_t poll_interval = KN_PollInterval;
 
   // Of a tiled operation, which owns them; null otherwise.
   KN_TileStatus* tile_status = nullptr;

@@ -2,25 +2,44 @@
 
 #include "glenvor/host_data.h"
 #include "host/callbacks.h"
+#include "host/graph.h"
+#include "host/progress.h"
+#include "runtime/open_records.h"
 
 namespace {
 
 constexpr KN_Status kNullOut{KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
 
+// Operations come here for every feature, and also with classes that no host has opened. So only
+// what a host hands in is looked up.
+KN_Context& context_of(void* context) {
+  return context && KN_In_Operation() ? *static_cast<KN_Context*>(context)
+                                      : KN_Required_Context(context);
+}
+KN_Class& class_of(KN_Class* cls) {
+  return cls && KN_In_Operation() ? *cls : KN_Required(cls);
+}
+
 template <class Body>
 KN_Status with_context(void* context, Body&& body) noexcept {
-  if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_CONTEXT};
-  return KN_Guarded([&] { return body(*static_cast<KN_Context*>(context)); });
+  return KN_Guarded([&] { return body(context_of(context)); });
 }
 
 // The turn also covers what the class's context notes of the call.
 template <class Body>
 KN_Status with_class(KN_Class* cls, Body&& body) noexcept {
-  if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
   return KN_Guarded([&] {
+    KN_Context& context = *class_of(cls).graph->context;
     const auto turn = KN_Host_Turn();
-    return body(*cls->graph->context);
+    return body(context);
   });
+}
+
+// An operation may have millions of results, and many ways to hand them over. So it asks here
+// whether to go on. The refusal is thrown, as failures are inside an operation: some callers put a
+// status of their own in place of what they are answered.
+void poll_for_operation(const KN_Class* cls) {
+  if (KN_In_Operation()) KN_Interrupt_Poll(*cls->graph->context, cls->graph);
 }
 
 // A change to a feature: timed, and counted when it succeeds.
@@ -87,14 +106,15 @@ KN_Status KN_Feature_Free(void* context, KN_Feature* feature) {
 // ---- Changing
 
 KN_Status KN_Fid_Get_New(void* context, KN_Class* cls, int64_t* fid) {
-  if (!cls) return {KN_KIND_ENGINE, KN_STATUS_NULL_CLASS};
   return with_context(context, [&](KN_Context& c) {
+    const KN_Class& asked = class_of(cls);
     if (!fid) return kNullOut;
-    return KN_Host_Call(c, KN_Callback::Fid_Get_New, cls->graph->handle, cls->handle, fid);
+    return KN_Host_Call(c, KN_Callback::Fid_Get_New, asked.graph->handle, asked.handle, fid);
   });
 }
 
 KN_Status KN_Class_Add_Feature(KN_Class* cls, KN_Feature* feature) {
+  poll_for_operation(cls);
   return with_class(cls, [&](KN_Context& c) {
     return change("kn_addfeature", c.counts.features_added, [&] {
       return KN_Host_Call(c, KN_Callback::Class_Add_Feature, cls->handle, feature);
@@ -103,6 +123,7 @@ KN_Status KN_Class_Add_Feature(KN_Class* cls, KN_Feature* feature) {
 }
 
 KN_Status KN_Class_Update_Feature(KN_Class* cls, KN_Feature* feature) {
+  poll_for_operation(cls);
   return with_class(cls, [&](KN_Context& c) {
     return change("kn_updfeature", c.counts.features_updated, [&] {
       return KN_Host_Call(c, KN_Callback::Class_Update_Feature, cls->handle, feature);
@@ -111,6 +132,7 @@ KN_Status KN_Class_Update_Feature(KN_Class* cls, KN_Feature* feature) {
 }
 
 KN_Status KN_Class_Delete_Feature(KN_Class* cls, int64_t fid) {
+  poll_for_operation(cls);
   return with_class(cls, [&](KN_Context& c) {
     return KN_Host_Timed("kn_callback", [&] {
       return change("kn_delfeature", c.counts.features_deleted, [&] {
@@ -130,6 +152,15 @@ KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Feature* feat
 }
 
 // ---- Classes
+
+KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
+  return KN_Guarded([&] {
+    const KN_ClassName& name = class_of(cls).name;
+    if (!kind) return kNullOut;
+    *kind = KN_Class_Kind(name.type);
+    return KN_OK;
+  });
+}
 
 KN_Status KN_Class_HasZM(KN_Class* cls, int32_t* has_z, int32_t* has_m) {
   return with_class(cls, [&](KN_Context& c) {
@@ -157,6 +188,7 @@ KN_Status KN_ErrorFid_Get(void* context, KN_Class* error_class, int32_t class1, 
                           int32_t class2, int64_t id2, int32_t rule, int64_t* fid,
                           int64_t* second_id) {
   return with_context(context, [&](KN_Context& c) {
+    class_of(error_class);
     if (!fid || !second_id) return kNullOut;
     return KN_Host_Timed("kn_callback", [&] {
       return KN_Host_Call(c, KN_Callback::ErrorFid_Get, error_class, class1, id1, class2, id2, rule,
@@ -169,6 +201,7 @@ KN_Status KN_ErrorInfo_Get(void* context, KN_Class* error_class, int64_t fid, in
                            int32_t* rule, int32_t* class1, int64_t* id1, int32_t* class2,
                            int64_t* id2, int32_t* flag) {
   return with_context(context, [&](KN_Context& c) {
+    class_of(error_class);
     if (!rule || !class1 || !id1 || !class2 || !id2 || !flag) return kNullOut;
     return KN_Host_Timed("kn_callback", [&] {
       return KN_Host_Call(c, KN_Callback::ErrorInfo_Get, error_class, fid, second_id, rule, class1,

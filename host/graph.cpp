@@ -83,9 +83,8 @@ void end_graph(KN_Context& context, KN_Graph* graph) {
 
 KN_Status KN_Graph_Open(void* handle, const KN_GraphName& name, KN_Graph** graph) {
   return host_session([&] {
-    if (!handle) return engine_status(KN_STATUS_NULL_CONTEXT);
+    KN_Context& context = KN_Required_Context(handle);
     if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
-    KN_Context& context = *static_cast<KN_Context*>(handle);
     KN_Graph& opened = *(*graph = KN_Context_Add_Graph(context));
     opened.context = &context;
     opened.name = name;
@@ -104,7 +103,7 @@ KN_Status KN_Graph_Close(KN_Graph* graph) {
   return host_session([&] {
     if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
     KN_Context* context = KN_OpenRecords_Find(graph);
-    if (!context || !context->graphs.contains(graph)) return engine_status(KN_STATUS_NOT_IN_LIST);
+    if (!context) return engine_status(KN_STATUS_NOT_IN_LIST);
     KN_PtrList<KN_ClassName>* const own_list = own_class_list(*graph);
     if (!own_list) {
       const KN_Status status = return_to_host(*graph);
@@ -118,8 +117,8 @@ KN_Status KN_Graph_Close(KN_Graph* graph) {
 
 KN_Status KN_Graph_Copy_With_Empty_Class_Array(KN_Graph* graph, KN_Graph** copy) {
   return KN_Guarded([&] {
-    if (!graph || !copy) return engine_status(KN_STATUS_NULL_ITEM);
-    KN_Context& context = *graph->context;
+    KN_Context& context = *KN_Required(graph).context;
+    if (!copy) return engine_status(KN_STATUS_NULL_ITEM);
     const auto* list =
         append_new(context.class_arrays, std::make_unique<KN_PtrList<KN_ClassName>>());
     KN_Graph& made = *(*copy = KN_Context_Add_Graph(context));
@@ -131,8 +130,9 @@ KN_Status KN_Graph_Copy_With_Empty_Class_Array(KN_Graph* graph, KN_Graph** copy)
 
 KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name) {
   return KN_Guarded([&] {
-    if (!graph || !name) return engine_status(KN_STATUS_NULL_ITEM);
-    if (KN_PtrList<KN_ClassName>* list = own_class_list(*graph)) {
+    KN_PtrList<KN_ClassName>* const list = own_class_list(KN_Required(graph));
+    if (!name) return engine_status(KN_STATUS_NULL_ITEM);
+    if (list) {
       append_new(*list, std::make_unique<KN_ClassName>(*name));
       graph->classes = list->items;
     }
@@ -144,8 +144,8 @@ KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name) {
 
 KN_Status KN_Class_Open(KN_Graph* graph, const KN_ClassName& name, KN_Class** cls) {
   return host_session([&] {
-    if (!graph || !cls) return engine_status(KN_STATUS_NULL_ITEM);
-    KN_Context& context = *graph->context;
+    KN_Context& context = *KN_Required(graph).context;
+    if (!cls) return engine_status(KN_STATUS_NULL_ITEM);
     *cls = KN_OpenRecords_Append(context, context.classes,
                                  std::make_unique<KN_Class>(KN_Class{graph, name, {}}));
     return KN_Host_Call_Or(engine_status(KN_STATUS_NO_CLASS_OPEN_CALLBACK), context,
@@ -157,7 +157,7 @@ KN_Status KN_Class_Close(KN_Class* cls) {
   return host_session([&] {
     if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
     KN_Context* found = KN_OpenRecords_Find(cls);
-    if (!found || !found->classes.contains(cls)) return engine_status(KN_STATUS_NOT_IN_LIST);
+    if (!found) return engine_status(KN_STATUS_NOT_IN_LIST);
     KN_Context& context = *found;
     KN_Graph* graph = cls->graph;
     if (cls->handle) {
@@ -174,31 +174,28 @@ KN_Status KN_Class_Close(KN_Class* cls) {
 }
 
 KN_Status KN_Graph_CloseAllClasses(KN_Graph* graph) {
-  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
-  const KN_PtrList<KN_Class>& classes = graph->context->classes;
-  while (classes.size() > 0) {
-    const KN_Status status = KN_Class_Close(*classes.begin());
-    if (!status.ok()) return status;
-  }
-  return KN_OK;
+  return KN_Guarded([&] {
+    const KN_PtrList<KN_Class>& classes = KN_Required(graph).context->classes;
+    while (classes.size() > 0) KN_Check(KN_Class_Close(*classes.begin()));
+    return KN_OK;
+  });
 }
 
 // Closes the classes of one kind, the last one first.
 static KN_Status close_classes(KN_Graph* graph, KN_FTYPE kind) {
-  if (!graph) return engine_status(KN_STATUS_NULL_ITEM);
-  const KN_PtrList<KN_Class>& classes = graph->context->classes;
-  for (;;) {
-    KN_Class* last = nullptr;
-    for (KN_Class* cls : classes) {
-      KN_FTYPE found;
-      const KN_Status status = KN_Class_Get_FeatureType(cls, &found);
-      if (!status.ok()) return status;
-      if (found == kind) last = cls;
+  return KN_Guarded([&] {
+    const KN_PtrList<KN_Class>& classes = KN_Required(graph).context->classes;
+    for (;;) {
+      KN_Class* last = nullptr;
+      for (KN_Class* cls : classes) {
+        KN_FTYPE found;
+        KN_Check(KN_Class_Get_FeatureType(cls, &found));
+        if (found == kind) last = cls;
+      }
+      if (!last) return KN_OK;
+      KN_Check(KN_Class_Close(last));
     }
-    if (!last) return KN_OK;
-    const KN_Status status = KN_Class_Close(last);
-    if (!status.ok()) return status;
-  }
+  });
 }
 
 KN_Status KN_Graph_CloseAreaClasses(KN_Graph* graph) {
@@ -211,36 +208,33 @@ KN_Status KN_Graph_ClosePointClasses(KN_Graph* graph) {
   return close_classes(graph, KN_FTYPE_POINT);
 }
 
-KN_Status KN_Class_Get_FeatureType(KN_Class* cls, KN_FTYPE* kind) {
-  if (!cls) return engine_status(KN_STATUS_NULL_CLASS);
-  if (!kind) return engine_status(KN_STATUS_NULL_ITEM);
-  switch (cls->name.type) {
+KN_FTYPE KN_Class_Kind(int32_t type) {
+  switch (type) {
     case KN_CLASS_AREAS:
     case KN_CLASS_POLYGONS:
-      *kind = KN_FTYPE_AREA;
-      return KN_OK;
+      return KN_FTYPE_AREA;
     case KN_CLASS_LINES:
     case KN_CLASS_ARCS:
-      *kind = KN_FTYPE_LINE;
-      return KN_OK;
+      return KN_FTYPE_LINE;
     case KN_CLASS_POINTS:
     case KN_CLASS_NODES:
-      *kind = KN_FTYPE_POINT;
-      return KN_OK;
+      return KN_FTYPE_POINT;
     case KN_CLASS_AREA_ERRORS:
     case KN_CLASS_LINE_ERRORS:
     case KN_CLASS_POINT_ERRORS:
-      *kind = static_cast<KN_FTYPE>(cls->name.type);
-      return KN_OK;
+      return static_cast<KN_FTYPE>(type);
     default:
-      return engine_status(KN_STATUS_NO_FEATURE_KIND);
+      throw KN_STATUS_NO_FEATURE_KIND;
   }
 }
 
 KN_Status KN_Context_Get_OpenClassArray(KN_Graph* graph, KN_Class*** classes) {
-  if (!graph || !classes) return engine_status(KN_STATUS_NULL_ITEM);
-  *classes = graph->context->classes.items;
-  return KN_OK;
+  return KN_Guarded([&] {
+    const KN_Context& context = *KN_Required(graph).context;
+    if (!classes) return engine_status(KN_STATUS_NULL_ITEM);
+    *classes = context.classes.items;
+    return KN_OK;
+  });
 }
 
 // ---- Class numbers, weights and ranks

@@ -16,6 +16,9 @@ std::string_view KN_Text(const char (&field)[size]) {
   return whole.substr(0, whole.find('\0'));
 }
 
+// The kind that a class's type code names; throws KN_STATUS_NO_FEATURE_KIND when it names none.
+KN_FTYPE KN_Class_Kind(int32_t type);
+
 // The graph's class list; empty when the host gave none.
 std::span<KN_ClassName* const> KN_Graph_Class_List(const KN_Graph& graph);
 

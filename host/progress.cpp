@@ -3,6 +3,7 @@
 #include "host/callbacks.h"
 #include "host/class_image.h"
 #include "runtime/locks.h"
+#include "runtime/poll_interval.h"
 
 void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps) {
   KN_Progress_Place_Steps(context, 0, 0);
@@ -102,6 +103,10 @@ KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, 
 
 void KN_Interrupt_Check(const KN_ClassImage& image) {
   KN_Check(KN_Interrupt_Ask(image));
+}
+
+void KN_Interrupt_Poll(const KN_Context& context, const KN_Graph* graph) {
+  if (KN_Poll_Is_Due()) KN_Check(KN_Interrupt_Ask(context, graph));
 }
 
 KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {

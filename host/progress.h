@@ -32,8 +32,9 @@ void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t s
 void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_t processed,
                                    int32_t total);
 
-// Lets the host stop the operation. Callers ask at most every 250 ms.
+// Lets the host stop the operation: at once, or only when it is time to ask (poll_interval.h).
 void KN_Interrupt_Check(const KN_ClassImage& image);
+void KN_Interrupt_Poll(const KN_Context& context, const KN_Graph* graph);
 
 // ---- What the service hooks share with these: the host's answer is returned, not thrown.
 

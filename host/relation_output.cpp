@@ -2,6 +2,7 @@
 
 #include "host/callbacks.h"
 #include "host/graph.h"
+#include "host/progress.h"
 #include "runtime/channels.h"
 
 namespace {
@@ -35,6 +36,7 @@ void log_relations(const KN_RelationTupleBuffer& batch) {
 template <class Callback>
 KN_Status output(KN_Context& context, KN_RelationTupleBuffer& batch,
                  KN_RelationChannel KN_RelationCollector::*channel, Callback callback) {
+  KN_Interrupt_Poll(context, batch.graph);
   KN_RelationCollector* collector = context.relation_collector;
   if (!collector)
     return KN_Host_Timed("kn_callback", [&] { return KN_Host_Call(context, callback, &batch); });

@@ -4,6 +4,7 @@
 #include "host/shape_buffer.h"
 #include "runtime/context.h"
 #include "runtime/log.h"
+#include "runtime/open_records.h"
 
 KN_Status KN_Shape_Generate_Rectangle(const KN_Mbr& r, int32_t** shape) {
   if (!shape) return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
@@ -32,9 +33,10 @@ static void free_block(KN_PtrList<KN_ShapeCell>& list, int32_t** words) {
 }
 
 KN_Status KN_Shape_Free(void* context, int32_t** shape, int32_t** parentage) {
-  if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_CONTEXT};
-  KN_Context& owner = *static_cast<KN_Context*>(context);
-  free_block(owner.shapes, shape);
-  free_block(owner.parentage_blocks, parentage);
-  return KN_OK;
+  return KN_Guarded([&] {
+    KN_Context& owner = KN_Required_Context(context);
+    free_block(owner.shapes, shape);
+    free_block(owner.parentage_blocks, parentage);
+    return KN_OK;
+  });
 }

@@ -9,6 +9,7 @@
 #include "runtime/channels.h"
 #include "runtime/engine_state.h"
 #include "runtime/log.h"
+#include "runtime/poll_interval.h"
 #include "writers/graph_class.h"
 
 namespace {
@@ -17,16 +18,22 @@ constexpr int32_t kFirstSlot = 1;
 
 // A nested call must not free the classes that the running operation works on. Work on one feature
 // marks no context, but holds a slot.
-bool is_idle(const KN_Graph& graph) {
-  return !graph.context->busy && !graph.context->channels.slots[kFirstSlot - 1];
+bool is_idle(const KN_Context& context) {
+  return !context.busy && !context.channels.slots[kFirstSlot - 1];
+}
+
+// Those that are closed already are gone: only the open records tell the context of one.
+bool can_close(KN_OpenRecord record) {
+  const KN_Context* context = KN_OpenRecords_Find(record);
+  return context && is_idle(*context);
 }
 
 void close_classes(const KN_ClosedClasses& closed) {
   for (KN_Class* const& cls : closed.classes) {
     const bool repeated = std::find(closed.classes, &cls, cls) != &cls;
-    if (cls && !repeated && is_idle(*cls->graph)) KN_Class_Close(cls);
+    if (!repeated && can_close(cls)) KN_Class_Close(cls);
   }
-  if (closed.all_of && is_idle(*closed.all_of)) KN_Graph_CloseAllClasses(closed.all_of);
+  if (can_close(closed.all_of)) KN_Graph_CloseAllClasses(closed.all_of);
 }
 
 // Null when the calling thread's operation has it already.
@@ -39,6 +46,11 @@ KN_Context* take(KN_Context& context) {
 }
 
 }  // namespace
+
+void KN_Require_Open(const KN_ClosedClasses& closed) {
+  for (KN_Class* cls : closed.classes) KN_Optional(cls);
+  if (closed.all_of) KN_Required(closed.all_of);
+}
 
 KN_Status KN_Operation_Failed(KN_Status status, const KN_ClosedClasses& closed) noexcept {
   close_classes(closed);
@@ -59,7 +71,9 @@ KN_BusyContext::KN_BusyContext(KN_Context& context)
       role_(KN_ThisThread.operation, &context),
       upper_segments_(context.output.upper_segments),
       lower_segments_(context.output.lower_segments) {
-  if (marked_) KN_Context_Forget_Grid(context);
+  if (!marked_) return;
+  KN_Context_Forget_Grid(context);
+  KN_LastPoll = clock_milliseconds();
 }
 
 KN_BusyContext::~KN_BusyContext() {
@@ -71,16 +85,6 @@ KN_BusyContext::~KN_BusyContext() {
 }
 
 // ---- Arguments
-
-KN_Class& KN_Required(KN_Class* cls) {
-  if (!cls) throw KN_STATUS_NULL_CLASS;
-  return *cls;
-}
-
-KN_Graph& KN_Required(KN_Graph* graph) {
-  if (!graph) throw KN_STATUS_NULL_ITEM;
-  return *graph;
-}
 
 void KN_Require_Kind(KN_Class& cls, KN_FTYPE kind) {
   KN_Require_Kind(cls, kind,

@@ -24,6 +24,7 @@
 #include "request/result_writer.h"
 #include "request/setups.h"
 #include "runtime/block_cache.h"
+#include "runtime/open_records.h"
 #include "runtime/status.h"
 #include "runtime/thread_role.h"
 
@@ -33,6 +34,9 @@ struct KN_ClosedClasses {
   KN_Graph* all_of = nullptr;  // every class of this graph's context
 };
 
+// Throws KN_STATUS_NOT_IN_LIST when one of them is closed already.
+void KN_Require_Open(const KN_ClosedClasses& closed);
+
 // Closes the classes, unless another operation is running on their context and may be using them,
 // writes the status to the logs and answers it.
 KN_Status KN_Operation_Failed(KN_Status status, const KN_ClosedClasses& closed) noexcept;
@@ -40,6 +44,7 @@ KN_Status KN_Operation_Failed(KN_Status status, const KN_ClosedClasses& closed) 
 template <class Body>
 KN_Status KN_Run_Operation(Body&& body, const KN_ClosedClasses& closed = {}) noexcept {
   try {
+    KN_Require_Open(closed);
     body();
     return KN_OK;
   } catch (...) {
@@ -74,13 +79,7 @@ class KN_BusyContext {
   int32_t upper_segments_, lower_segments_;
 };
 
-// ---- Arguments
-
-// What the host gave; KN_STATUS_NULL_CLASS for no class.
-KN_Class& KN_Required(KN_Class* cls);
-
-// The same for a graph: KN_STATUS_NULL_ITEM.
-KN_Graph& KN_Required(KN_Graph* graph);
+// ---- Arguments: first KN_Required (runtime/open_records.h), for each class and graph
 
 // Throws KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES or KN_STATUS_NOT_POINTS for a class that is not
 // of areas, of lines or of points.

@@ -179,7 +179,7 @@ struct Call {
 void check_outputs(const Overlay& operation, const Outputs& outputs) {
   if (!operation.has_two_outputs()) KN_Required(outputs[0]);
   for (std::size_t i = 0; i < kMostOutputs; ++i)
-    if (outputs[i]) KN_Require_Kind(*outputs[i], operation.outputs[i]);
+    if (KN_Optional(outputs[i])) KN_Require_Kind(*outputs[i], operation.outputs[i]);
   if (outputs == Outputs{}) throw KN_STATUS_NO_OUTPUT_CLASS;
 }
 

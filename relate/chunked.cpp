@@ -149,6 +149,7 @@ KN_Status relate_chunks(const KN_RelatePairing& pairing, KN_Class* cls, int64_t*
   return KN_Run_Operation([&] {
     KN_Log_Operation_Banner(nullptr);
     const KN_RelateCall call{pairing, KN_Required(cls), selection, relation};
+    KN_Optional(tiles);
     const KN_BusyContext busy(call.context());
     KN_TileTree tree(call.graph(), std::max(start_level, 1), std::max(bottom_level, 1), log,
                      KN_TiledOperation::Unnamed);

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "glenvor/host_data.h"
+#include "host/add_feature.h"
 #include "host/graph.h"
 #include "runtime/channels.h"
 #include "runtime/out_of_memory.h"
@@ -227,7 +228,8 @@ bool has_type(const KN_Graph& graph, int32_t class_number, int32_t type) {
 
 // An empty table has one run, without references. The runs are sorted before they are inserted: in
 // their final order each finds its place next to the one before.
-void index_runs(const RefTable& table, std::unique_ptr<KN_RunIndex>& index, KN_STATUS refused) {
+void index_runs(const KN_OverlayRequest& request, const RefTable& table,
+                std::unique_ptr<KN_RunIndex>& index, KN_STATUS refused) {
   if (index || !table) throw refused;
   std::vector<KN_Run> runs;
   const KN_RefRecord* record = table->first();
@@ -236,8 +238,17 @@ void index_runs(const RefTable& table, std::unique_ptr<KN_RunIndex>& index, KN_S
     for (; record && record->element == run.first->element; ++run.length)
       record = KN_RefTable::after(record);
   } while (record);
-  std::ranges::stable_sort(
-      runs, [](const KN_Run& a, const KN_Run& b) { return KN_RunOrder()(a, b) < 0; });
+
+  // Sorting a million runs takes a second.
+  constexpr int32_t kPollEvery = 100'000;
+  int32_t until_poll = kPollEvery;
+  std::ranges::stable_sort(runs, [&](const KN_Run& a, const KN_Run& b) {
+    if (--until_poll == 0) {
+      until_poll = kPollEvery;
+      KN_ClassImage_Poll(*request.control.ProgressImage);
+    }
+    return KN_RunOrder()(a, b) < 0;
+  });
 
   index = std::make_unique<KN_RunIndex>();
   for (const KN_Run& run : runs) KN_RunIndex_Add(*index, run.first, run.length);
@@ -308,15 +319,15 @@ void KN_Request_Load_Coverage_Node_Refs(KN_OverlayRequest& request, int32_t laye
 }
 
 void KN_Request_Index_Polygon_Refs(KN_OverlayRequest& request) {
-  index_runs(request.polygon_refs, request.polygon_runs, KN_STATUS_POLYGONS_INDEXED);
+  index_runs(request, request.polygon_refs, request.polygon_runs, KN_STATUS_POLYGONS_INDEXED);
 }
 
 void KN_Request_Index_Arc_Refs(KN_OverlayRequest& request) {
-  index_runs(request.arc_refs, request.arc_runs, KN_STATUS_ARCS_INDEXED);
+  index_runs(request, request.arc_refs, request.arc_runs, KN_STATUS_ARCS_INDEXED);
 }
 
 void KN_Request_Index_Node_Refs(KN_OverlayRequest& request) {
-  index_runs(request.node_refs, request.node_runs, KN_STATUS_NODES_INDEXED);
+  index_runs(request, request.node_refs, request.node_runs, KN_STATUS_NODES_INDEXED);
 }
 
 void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassImage& image,

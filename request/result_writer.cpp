@@ -1,7 +1,6 @@
 #include "request/result_writer.h"
 
 #include "host/progress.h"
-#include "platform/clock.h"
 
 namespace {
 
@@ -60,8 +59,7 @@ KN_ResultWriter::KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2,
     : images{image1, image2, image3},
       output_image(output_image),
       request(request),
-      context(image1->context),
-      last_poll(clock_milliseconds()) {
+      context(image1->context) {
   if (context->output.upper_segments) upper_segments = context->output.upper_segments;
   if (context->output.lower_segments) lower_segments = context->output.lower_segments;
   model = KN_ClassImage_Model(*image1);
@@ -87,10 +85,7 @@ void KN_ResultWriter_Release_Feature(KN_ResultWriter& writer) {
 }
 
 void KN_ResultWriter_Poll(KN_ResultWriter& writer) {
-  const int64_t now = clock_milliseconds();
-  if (now - writer.last_poll <= writer.poll_interval) return;
-  writer.last_poll = now;
-  KN_Interrupt_Check(*writer.images[0]);
+  KN_Interrupt_Poll(*writer.context, writer.images[0]->graph);
 }
 
 void KN_ResultWriter_Copy_Segment_Parentage(KN_ResultWriter& writer) {

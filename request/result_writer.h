@@ -19,7 +19,6 @@
 #include "request/geometry_array.h"
 #include "request/overlay_request.h"
 #include "request/vertex_attr_store.h"
-#include "runtime/poll_interval.h"
 
 // Segments that come from one source: the words of a parentage block.
 struct KN_ParentageTuple {
@@ -96,10 +95,6 @@ struct KN_ResultWriter {
   // Features of more segments than that are divided; the lower limit counts for those with
   // parentage, Z or M.
   int32_t upper_segments = 3'000'000, lower_segments = 1'000'000;
-
-  // The host is asked whether to go on when this long has passed since the last poll.
-  int64_t last_poll;  // milliseconds
-  int64_t poll_interval = KN_PollInterval;
 
   OvCoordConversion model;  // from the run's grid back to coordinates
 

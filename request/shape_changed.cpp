@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "glenvor/host_data.h"
 #include "glenvor/shapes.h"
+#include "host/graph.h"
 #include "request/feature_assembly.h"
 #include "request/shape_builder.h"
 #include "runtime/channels.h"
@@ -87,8 +87,7 @@ bool parentage_differs(const KN_Assembly& assembly, const int32_t* block) {
 bool KN_ResultWriter_Shape_Changed(KN_ResultWriter& writer, KN_Class& cls, int32_t number,
                                    const KN_ClassImage& image, bool compares_parentage) {
   KN_ResultWriter_Poll(writer);
-  KN_FTYPE kind{};
-  KN_Check(KN_Class_Get_FeatureType(&cls, &kind));
+  const KN_FTYPE kind = KN_Class_Kind(cls.name.type);
   const bool is_error = kind > KN_FTYPE_POINT;
   if (!is_error) number = std::abs(number);  // negative where the result runs against its source
 

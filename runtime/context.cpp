@@ -13,8 +13,10 @@ namespace {
 template <class Change>
 KN_Status with_context(void* context, Change&& change) {
   if (!context) return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
-  change(*static_cast<KN_Context*>(context));
-  return KN_OK;
+  return KN_Guarded([&] {
+    change(KN_Required_Context(context));
+    return KN_OK;
+  });
 }
 
 // Those of M values and identifiers.
@@ -36,9 +38,11 @@ KN_Status set_method(void* context, int32_t KN_ContextSettings::*field, int32_t 
 KN_Context::KN_Context() {
   settings.params.extent = KN_EMPTY_MBR;
   KN_Context_Forget_Grid(*this);
+  KN_OpenRecords_Add(this, *this);
 }
 
 KN_Context::~KN_Context() {
+  KN_OpenRecords_Remove(this);
   for (const KN_Graph* graph : graphs) KN_OpenRecords_Remove(graph);
   for (const KN_Class* cls : classes) KN_OpenRecords_Remove(cls);
   KN_Context_Forget_Grid(*this);

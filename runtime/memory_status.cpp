@@ -1,6 +1,5 @@
 #include "runtime/memory_status.h"
 
-#include "platform/clock.h"
 #include "platform/machine.h"
 #include "runtime/context.h"
 #include "runtime/engine_state.h"
@@ -110,7 +109,6 @@ KN_MemoryStatus KN_Memory_Query_Status() {
 
 void KN_Memory_Set_Allocation_Limit(KN_PoolSet& set) {
   set.memory = {};
-  set.memory.last_poll = clock_milliseconds();
   // Blocks that the pools still hold are counted as freed when they go.
   for (const KN_RecordPool& pool : set.pools) {
     set.memory.allocated += static_cast<double>(pool.block_count) * kPoolBlockBytes;

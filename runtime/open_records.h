@@ -1,19 +1,24 @@
 #pragma once
 
-// The graphs and classes that are open in the process. A host may hand in a pointer to one that was
-// closed and freed, so the pointer is looked up here before it is followed. The lists of the
-// contexts cannot serve: only the record tells its context, and other threads change theirs.
+// The contexts, graphs and classes that are open in the process. A host may hand in a pointer to
+// one that was closed and freed, so the pointer is looked up here before it is followed. The lists
+// of the contexts cannot serve: only the record tells its context, and other threads change theirs.
 //
 // All functions may be called from any thread.
 
 #include <memory>
+#include <variant>
 
 #include "runtime/ptr_list.h"
 
+struct KN_Class;
 struct KN_Context;
+struct KN_Graph;
 
-void KN_OpenRecords_Add(const void* record, KN_Context& context);  // throws std::bad_alloc
-void KN_OpenRecords_Remove(const void* record);
+using KN_OpenRecord = std::variant<const KN_Context*, const KN_Graph*, const KN_Class*>;
+
+void KN_OpenRecords_Add(KN_OpenRecord record, KN_Context& context);  // throws std::bad_alloc
+void KN_OpenRecords_Remove(KN_OpenRecord record);
 
 // Hands a new record to a list of its context, and enters it here: both or neither.
 template <class Record>
@@ -30,4 +35,14 @@ Record* KN_OpenRecords_Append(KN_Context& context, KN_PtrList<Record>& list,
 }
 
 // The context in which the record is open, or null.
-KN_Context* KN_OpenRecords_Find(const void* record);
+KN_Context* KN_OpenRecords_Find(KN_OpenRecord record);
+
+// ---- The door of every exported function
+//
+// They answer what the host has handed in, and throw KN_STATUS_NOT_IN_LIST for a record that is
+// closed; for none KN_STATUS_NULL_CONTEXT, KN_STATUS_NULL_ITEM or KN_STATUS_NULL_CLASS.
+
+KN_Context& KN_Required_Context(void* context);
+KN_Graph& KN_Required(KN_Graph* graph);
+KN_Class& KN_Required(KN_Class* cls);
+KN_Class* KN_Optional(KN_Class* cls);  // none will do

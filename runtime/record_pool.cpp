@@ -4,10 +4,10 @@
 #include <cstdlib>
 #include <utility>
 
-#include "platform/clock.h"
 #include "runtime/block_cache.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
+#include "runtime/poll_interval.h"
 
 namespace {
 
@@ -209,12 +209,8 @@ void KN_Abnormal_Exit(int32_t status) {
 }
 
 void KN_RecordPool_Poll(KN_PoolSet& set) {
-  KN_RunMemory& memory = set.memory;
-  memory.poll_countdown = kPoolPollEvery;
-  const int64_t now = clock_milliseconds();
-  if (now - memory.last_poll <= memory.poll_interval) return;
-  memory.last_poll = now;
-  if (!set.hooks.interrupt) return;
+  set.memory.poll_countdown = kPoolPollEvery;
+  if (!set.hooks.interrupt || !KN_Poll_Is_Due()) return;
   if (int32_t answer = set.hooks.interrupt(set.hooks.context)) KN_Abnormal_Exit(answer);
 }
 

@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <cstdio>
 
-#include "runtime/poll_interval.h"
 #include "runtime/status.h"
 
 constexpr int32_t kPoolKinds = 19;
@@ -31,8 +30,6 @@ struct KN_RunMemory {
   bool out_of_memory = false;
   bool limit_warned = false;
   int32_t poll_countdown = kPoolPollEvery;
-  int64_t last_poll = 0;  // milliseconds
-  int64_t poll_interval = KN_PollInterval;
 };
 
 // How a run reaches its host. Any hook may be null.

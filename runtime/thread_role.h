@@ -8,12 +8,19 @@
 struct KN_Context;
 
 struct KN_ThreadRole {
+  // Neither is set inside a callback: that is the host's code.
   bool on_track = false;
-  const KN_Context* operation = nullptr;  // null inside a callback: that is the host's code
+  const KN_Context* operation = nullptr;
+
   unsigned refusals = 0;  // failures of the host's callbacks, also on tracks that it ran
 };
 
 inline constinit thread_local KN_ThreadRole KN_ThisThread;
+
+// Whether the engine works on an operation here. What runs inside a callback is the host's code.
+inline bool KN_In_Operation() {
+  return KN_ThisThread.operation || KN_ThisThread.on_track;
+}
 
 // Tells the host's failures from the engine's, which may have the same code but may be tried again.
 class KN_RefusalWatch {

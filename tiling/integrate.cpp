@@ -302,14 +302,15 @@ void KN_Graph_Integrate_Tiled_Core(KN_Graph& graph, const KN_IntegrationTiling& 
 KN_Status KN_Graph_Integrate_Chunked(const KN_Mbr* extent, KN_Graph* graph, KN_Class* tile_class,
                                      int32_t start_level, int32_t bottom_level, FILE* log) {
   return KN_Run_Operation([&] {
-    integrate_chunks(KN_Required(graph), {extent, tile_class, start_level, bottom_level, log});
+    integrate_chunks(KN_Required(graph),
+                     {extent, KN_Optional(tile_class), start_level, bottom_level, log});
   });
 }
 
 KN_Status KN_Graph_Integrate_Tiled(const KN_Mbr* extent, KN_Graph* graph, KN_Class* tile_class,
                                    int32_t start_level, int32_t bottom_level, FILE* log) {
   return KN_Run_Operation([&] {
-    KN_Graph_Integrate_Tiled_Core(KN_Required(graph),
-                                  {extent, tile_class, start_level, bottom_level, log});
+    KN_Graph_Integrate_Tiled_Core(
+        KN_Required(graph), {extent, KN_Optional(tile_class), start_level, bottom_level, log});
   });
 }

@@ -180,7 +180,7 @@ Call checked_call(const Driver& driver, const KN_TiledCall& given, KN_Class* sec
   const std::array outputs{given.output, second_output};
   if (!driver.has_two_outputs()) KN_Required(given.output);
   for (std::size_t i = 0; i < kMostOutputs; ++i)
-    if (outputs[i]) KN_Require_Kind(*outputs[i], driver.outputs[i]);
+    if (KN_Optional(outputs[i])) KN_Require_Kind(*outputs[i], driver.outputs[i]);
   if (!given.output && !second_output) throw KN_STATUS_NO_OUTPUT_CLASS;
 
   KN_OverlayOptions options = given.options;

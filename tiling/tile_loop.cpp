@@ -5,10 +5,8 @@
 
 #include "glenvor/host_data.h"
 #include "host/progress.h"
-#include "platform/clock.h"
 #include "runtime/locks.h"
 #include "runtime/log.h"
-#include "runtime/poll_interval.h"
 #include "tiling/tracks.h"
 
 namespace {
@@ -165,20 +163,6 @@ void try_again(Verdict verdict, KN_TileTree& tree, KN_Tile& tile,
   if (after_split) after_split(tile);
 }
 
-// Images and runs start their clocks anew, so those of short tiles never ask.
-class Poll {
- public:
-  void ask_when_due(const KN_Graph& graph) {
-    const int64_t now = clock_milliseconds();
-    if (now - last_ <= KN_PollInterval) return;
-    last_ = now;
-    KN_Check(KN_Interrupt_Ask(*graph.context, &graph));
-  }
-
- private:
-  int64_t last_ = clock_milliseconds();
-};
-
 // ---- Outlines
 
 // It does not count as output in the log's report.
@@ -249,10 +233,9 @@ void divide_tile(Verdict verdict, KN_TileTree& tree, KN_Tile& tile, int32_t trac
 }
 
 void run_track(int32_t track, KN_TileTree& tree, KN_TileRules rules, const KN_TrackSteps& steps) {
-  Poll poll;
   KN_TileStatus copy;
   while (KN_Tile* tile = pop_tile(tree, track, copy)) {
-    poll.ask_when_due(tree.graph);
+    KN_Interrupt_Poll(*tree.graph.context, &tree.graph);
     const KN_Status status = run_on_track(track, [&] {
       print_tile(track, copy);
       const KN_TrackContext context(*tree.graph.context);
@@ -273,9 +256,8 @@ void run_track(int32_t track, KN_TileTree& tree, KN_TileRules rules, const KN_Tr
 void KN_Tiles_Run(KN_TileTree& tree, KN_TileRules rules, const KN_TileSteps& steps) {
   KN_ContextChannels& channels = tree.graph.context->channels;
   KN_ChannelCache* const drivers_cache = channels.current;
-  Poll poll;
   while (KN_Tile* tile = KN_TileTree_Next_Tile(tree)) {
-    poll.ask_when_due(tree.graph);
+    KN_Interrupt_Poll(*tree.graph.context, &tree.graph);
     KN_TileOutlines outlines{tile->extent};
     const KN_Status status = KN_Run_Operation([&] { outlines = steps.run(*tile); });
     channels.current = drivers_cache;

@@ -10,6 +10,11 @@
 // `cls` and `iterator` are the host's own handles; that of a class must not be null, or the class
 // is never closed.
 //
+// A host that stops an operation may find its classes closed, as the operation's contract tells.
+// What is closed is never read again: every function that is handed it answers
+// KN_STATUS_NOT_IN_LIST. So open the classes anew before the next call. An old pointer stands for a
+// new class when that happens to get its place in memory.
+//
 // Those of progress, distress, interrupts, tiles and drop-outs, Transform_Feature and
 // Area_Delete_Feature_Iterator are optional. An operation that needs any other and finds none fails
 // with KN_STATUS_NO_CALLBACK, for Class_Open with KN_STATUS_NO_CLASS_OPEN_CALLBACK.
@@ -71,15 +76,17 @@
   X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
   /* Whether the class's features carry Z and M values: 0 or not 0. */                              \
   X(Class_HasZM, void* cls, int32_t* has_z, int32_t* has_m)                                         \
-  /* So many steps of the operation are done. */                                                    \
+  /* So many steps of the operation are done. Tiled operations mostly begin anew with each tile, and\
+     relates and tiled overlays on tracks never call this. Graph_Output_Tile_Info tells how far     \
+     tiled work has come: examples/tiled.cpp shows it. */                                           \
   X(Process_Steps_Completed, void* graph, int32_t done, int32_t total)                              \
-  /* An operation that counts its steps several times begins anew. */                               \
+  /* A buffer counts its steps several times, and begins anew. No other operation calls this. */    \
   X(Start_Sequence, void* graph, int32_t number, int32_t total)                                     \
   /* Called with input set before a feature is buffered, without it before a result is stored. */   \
   X(Transform_Feature, void* cls, bool input, KN_Feature* feature)                                  \
   /* Memory runs short: KN_OK lets the run go on. */                                                \
   X(Distress_Report, KN_Status status, void* graph, int32_t done, int32_t total)                    \
-  /* Asked a few times a second: any failure stops the operation. */                                \
+  /* Asked a few times a second, whatever an operation is made of: any failure stops it. */         \
   X(Interrupt_Call, void* graph)                                                                    \
   /* So many features of a step are processed. Only the joining of what tiles have cut is told. */  \
   X(Progress_Call, void* graph, int32_t step, int32_t steps, int32_t processed, int32_t total)      \
@@ -95,7 +102,7 @@
 // For each callback its two types and its two registration functions:
 //   KN_CB_<name>, KN_Engine_Register_CB_<name>(context, callback)
 //   KN_CB_<name>_Ex, KN_Engine_Register_CB_<name>_Ex(context, callback)
-// A null callback takes the form back. Registering checks nothing and answers KN_OK.
+// A null callback takes the form back. KN_STATUS_NULL_CONTEXT without a context.
 #define KN_DECLARE_CALLBACK(name, ...)                                                 \
   using KN_CB_##name = KN_Status (*)(__VA_ARGS__);                                     \
   using KN_CB_##name##_Ex = KN_Status (*)(void* user, __VA_ARGS__);                    \

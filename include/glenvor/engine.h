@@ -15,7 +15,8 @@ KN_API KN_Status KN_Engine_Stop();
 
 // A context holds all that the engine keeps for one host: callbacks, open graphs, settings. One
 // thread uses it at a time. KN_STATUS_NOT_STARTED before the engine is started; the out pointer is
-// then null.
+// then null. A function that is handed a closed context answers KN_STATUS_NOT_IN_LIST, or does
+// nothing when it answers no status.
 KN_API KN_Status KN_Context_Open(void** context);
 KN_API KN_Status KN_Context_Open_Ex(void** context, void* user);
 

@@ -5,7 +5,8 @@
 // The engine stores no data. These functions ask the host through the callbacks of callbacks.h and
 // pass its answer on: a status whose code is not 0 comes back unchanged. Where the host registered
 // neither form of the callback that is needed the answer is KN_STATUS_NO_CALLBACK, unless it is
-// said otherwise. A null pointer where a result is to go gives KN_STATUS_NULL_ITEM.
+// said otherwise. A null pointer where a result is to go gives KN_STATUS_NULL_ITEM, a context,
+// graph or class that is closed KN_STATUS_NOT_IN_LIST.
 
 #include "glenvor/records.h"
 
@@ -18,7 +19,6 @@ KN_API KN_Status KN_Graph_Open(void* context, const KN_GraphName& name, KN_Graph
 
 // Hands the graph and its class names back to the host and ends the record. Classes of the graph
 // that are still open can be closed afterwards, but operations no longer take them.
-// KN_STATUS_NOT_IN_LIST when the graph is not open.
 KN_API KN_Status KN_Graph_Close(KN_Graph* graph);
 
 // A graph that shares the host's handle and parameters but has a class list of its own, empty at
@@ -36,7 +36,7 @@ KN_API KN_Status KN_Graph_Add_ClassName(KN_Graph* graph, KN_ClassName* name);
 // callback is registered.
 KN_API KN_Status KN_Class_Open(KN_Graph* graph, const KN_ClassName& name, KN_Class** cls);
 
-// KN_STATUS_NULL_CLASS for a null class, KN_STATUS_NOT_IN_LIST for one that is not open.
+// KN_STATUS_NULL_CLASS for a null class.
 KN_API KN_Status KN_Class_Close(KN_Class* cls);
 
 // Closes every class of the graph's context, whichever graph it belongs to; the others close those

@@ -10,7 +10,7 @@
 //
 // One operation at a time runs on a context: KN_STATUS_BUSY for a second one, which leaves the
 // first undisturbed. The classes of a call belong to one context; one that is null gives
-// KN_STATUS_NULL_CLASS.
+// KN_STATUS_NULL_CLASS, one that is closed KN_STATUS_NOT_IN_LIST.
 //
 // Operations may follow each other on a context in any order. Only this outlasts one:
 //

@@ -92,6 +92,7 @@ int32_t AreaWriter::finish() {
 
 int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
   if (rings.empty()) return OV_POLYGON_EMPTY;
+  KN_RecordPool_Poll(work_.pools);
   const int32_t polygon = rings.front().polygon;
   // Ring 1 is left to a border around all.
   if (polygon == 1 && work_.numbers.rings == 0) work_.numbers.rings = 1;

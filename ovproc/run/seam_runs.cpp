@@ -192,11 +192,7 @@ int32_t read_group(SeamRun& run) {
 int32_t load_group(SeamRun& run) {
   KN_PoolSet_Release(run.work.pools);
   const int32_t every = run.kind.renews_limit_every;
-  if (every && run.done > 0 && run.done % every == 0) {
-    const int64_t last_poll = run.work.pools.memory.last_poll;
-    ov_start_pools(run.work);
-    run.work.pools.memory.last_poll = last_poll;
-  }
+  if (every && run.done > 0 && run.done % every == 0) ov_start_pools(run.work);
   if (const int32_t status = ov_input_init_store(run.work)) return status;
   for (const KN_SeamPieceRecord& piece : run.group)
     for (int32_t part = 0; part < piece.part_count; ++part)

@@ -1,6 +1,7 @@
 #include "host/class_image.h"
 
 #include "host/error_features.h"
+#include "runtime/poll_interval.h"
 #include "runtime/ref_table.h"
 #include "tests/host/image_fixture.h"
 
@@ -149,8 +150,9 @@ TEST_F(ClassImageTest, AsksTheHostWhetherToGoOn) {
   KN_ClassImage_Open_Tables(image, graph, KN_FTYPE_AREA);
   context.callbacks.Interrupt_Call = [](void*) { return KN_Status{5, 77}; };
   const TestFeature feature(kTriangle);
+  KN_LastPoll = clock_milliseconds();
   EXPECT_EQ(KN_ClassImage_Add_Feature(image, kAreas, feature), 1);
-  image.last_poll -= image.poll_interval + 1;
+  KN_LastPoll -= 2 * KN_PollInterval;
   EXPECT_EQ(thrown_code([&] { KN_ClassImage_Add_Feature(image, kAreas, feature); }), 77);
   EXPECT_EQ(KN_ClassImage_Add_Feature(image, kAreas, feature), 1);
   TestFeature without_shape(kTriangle);
@@ -185,6 +187,8 @@ TEST_F(ClassImageTest, NumbersExistingErrors) {
   };
   KN_ClassImage_Open_Tables(image, graph, KN_FTYPE_LINE_ERROR);
   KN_ClassImage_Init_Error_Maps(image);
+  KN_Class error_class{&graph, {}, nullptr};
+  image.errors->kinds[1].cls = &error_class;
   const KN_FeatureClass errors{7, KN_FTYPE_LINE_ERROR, 1, 1};
   TestFeature error({Geometry::polyline, {{{0, 0}, {1, 1}}}});
   const auto add = [&](int64_t id) {

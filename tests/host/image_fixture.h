@@ -1,6 +1,7 @@
 #pragma once
 
-// A class image in a context of its own, and its records as words.
+// A class image in a context of its own, and its records as words. The tests call as operations do,
+// with graphs and classes that no host has opened.
 
 #include <gtest/gtest.h>
 
@@ -9,6 +10,7 @@
 #include "host/add_feature.h"
 #include "host/class_image.h"
 #include "runtime/channels.h"
+#include "runtime/thread_role.h"
 #include "shapes.h"
 
 class ImageTest : public testing::Test {
@@ -31,6 +33,7 @@ class ImageTest : public testing::Test {
   }
 
   KN_Context context;
+  const KN_RoleChange<const KN_Context*> in_operation{KN_ThisThread.operation, &context};
   KN_Graph graph{};
   KN_ClassImage image{context};
 };

@@ -75,35 +75,35 @@ double stretched(double latitude) {
 // clang-format off
 const Case kCases[] = {
   {"areas", 1, 400, CALL(KN_Areas_Overlay_With_Areas(kAll, s["field"], s["soil"], s["areas"], kAnd, kAny, kAny, kAny))},
-  {"areas", 3, 2800, CALL(KN_Areas_Overlay_With_Areas_Tiled(kAll, s["field"], s["soil"], s["areas"], nullptr, kAny, kAny, kAny, kAny, TILES))},
-  {"areas", 1, 1200, CALL(KN_Areas_Overlay_With_Areas_Tiled_SEQ(kAll, s["field"], s["soil"], s["areas"], nullptr, KN_OPTION_ERASE, kAny, kAny, kAny, TILES))},
-  {"areas", 1, 400, CALL(KN_Areas_Overlay_With_Areas_Tiled_PRL(4, kAll, s["field"], s["soil"], s["areas"], nullptr, KN_OPTION_INTERSECTION_QUEUED, kAny, kAny, kAny, 2, 4, KN_OVERLAP_NONE, nullptr))},
-  {"areas", 1, 400, CALL(KN_Areas_Overlay_With_Areas_Chunked(kAll, s["field"], s["soil"], s["areas"], nullptr, kAnd, kAny, kAny, TILES))},
+  {"areas", 3, 2800, CALL(KN_Areas_Overlay_With_Areas_Tiled(kAll, s["field"], s["soil"], s["areas"], s.tiles, kAny, kAny, kAny, kAny, TILES))},
+  {"areas", 1, 1200, CALL(KN_Areas_Overlay_With_Areas_Tiled_SEQ(kAll, s["field"], s["soil"], s["areas"], s.tiles, KN_OPTION_ERASE, kAny, kAny, kAny, TILES))},
+  {"areas", 1, 400, CALL(KN_Areas_Overlay_With_Areas_Tiled_PRL(4, kAll, s["field"], s["soil"], s["areas"], s.tiles, KN_OPTION_INTERSECTION_QUEUED, kAny, kAny, kAny, 2, 4, KN_OVERLAP_NONE, nullptr))},
+  {"areas", 1, 400, CALL(KN_Areas_Overlay_With_Areas_Chunked(kAll, s["field"], s["soil"], s["areas"], s.tiles, kAnd, kAny, kAny, TILES))},
 
   {"lines", 1, 40, CALL(KN_Lines_Overlay_With_Areas(kAll, s["road"], s["field"], s["lines"], kAnd, kAny, kAny))},
-  {"lines", 1, 40, CALL(KN_Lines_Overlay_With_Areas_Tiled(kAll, s["road"], s["field"], s["lines"], nullptr, kAnd, kAny, kAny, TILES))},
-  {"lines", 1, 20, CALL(KN_Lines_Overlay_With_Areas_Tiled_SEQ(kAll, s["road"], s["field"], s["lines"], nullptr, KN_OPTION_ERASE, kAny, kAny, TILES))},
-  {"lines", 1, 40, CALL(KN_Lines_Overlay_With_Areas_Tiled_PRL(4, kAll, s["road"], s["field"], s["lines"], nullptr, kAnd, KN_OPTION_NON_PLANAR, kAny, TILES))},
+  {"lines", 1, 40, CALL(KN_Lines_Overlay_With_Areas_Tiled(kAll, s["road"], s["field"], s["lines"], s.tiles, kAnd, kAny, kAny, TILES))},
+  {"lines", 1, 20, CALL(KN_Lines_Overlay_With_Areas_Tiled_SEQ(kAll, s["road"], s["field"], s["lines"], s.tiles, KN_OPTION_ERASE, kAny, kAny, TILES))},
+  {"lines", 1, 40, CALL(KN_Lines_Overlay_With_Areas_Tiled_PRL(4, kAll, s["road"], s["field"], s["lines"], s.tiles, kAnd, KN_OPTION_NON_PLANAR, kAny, TILES))},
   {"points", 1, 1, CALL(KN_Lines_Overlay_With_Lines(kAll, s["road"], s["rail"], s["lines"], s["points"], kAnd, kAny, kAny))},
-  {"lines", 2, 120, CALL(KN_Lines_Overlay_With_Lines_Tiled(kAll, s["road"], s["rail"], s["lines"], s["points"], nullptr, kAny, kAny, kAny, TILES))},
+  {"lines", 2, 120, CALL(KN_Lines_Overlay_With_Lines_Tiled(kAll, s["road"], s["rail"], s["lines"], s["points"], s.tiles, kAny, kAny, kAny, TILES))},
 
   {"points", 1, 1, CALL(KN_Points_Overlay_With_Areas(kAll, s["wells"], s["field"], s["points"], kAnd, kAny, kAny))},
-  {"points", 2, 2, CALL(KN_Points_Overlay_With_Areas_Tiled(kAll, s["wells"], s["field"], s["points"], nullptr, KN_OPTION_IDENTITY, kAny, kAny, TILES))},
-  {"points", 1, 1, CALL(KN_Points_Overlay_With_Areas_Tiled_SEQ(kAll, s["wells"], s["field"], s["points"], nullptr, kAnd, kAny, kAny, TILES))},
-  {"points", 1, 1, CALL(KN_Points_Overlay_With_Areas_Tiled_PRL(4, kAll, s["wells"], s["field"], s["points"], nullptr, kAnd, kAny, kAny, TILES))},
+  {"points", 2, 2, CALL(KN_Points_Overlay_With_Areas_Tiled(kAll, s["wells"], s["field"], s["points"], s.tiles, KN_OPTION_IDENTITY, kAny, kAny, TILES))},
+  {"points", 1, 1, CALL(KN_Points_Overlay_With_Areas_Tiled_SEQ(kAll, s["wells"], s["field"], s["points"], s.tiles, kAnd, kAny, kAny, TILES))},
+  {"points", 1, 1, CALL(KN_Points_Overlay_With_Areas_Tiled_PRL(4, kAll, s["wells"], s["field"], s["points"], s.tiles, kAnd, kAny, kAny, TILES))},
   {"points", 1, 1, CALL(KN_Points_Overlay_With_Lines(kAll, s["wells"], s["road"], s["points"], kAnd, kAny, kAny))},
-  {"points", 1, 1, CALL(KN_Points_Overlay_With_Lines_Tiled(kAll, s["wells"], s["road"], s["points"], nullptr, kAnd, kAny, kAny, TILES))},
+  {"points", 1, 1, CALL(KN_Points_Overlay_With_Lines_Tiled(kAll, s["wells"], s["road"], s["points"], s.tiles, kAnd, kAny, kAny, TILES))},
   {"points", 1, 1, CALL(KN_Points_Overlay_With_3DPathLines(kAll, s["wells"], s["road"], s["points"], s["lines"], kAnd, kAny, kAny))},
-  {"points", 1, 1, CALL(KN_Points_Overlay_With_3DPathLines_Tiled(kAll, s["wells"], s["road"], s["points"], s["lines"], nullptr, kAnd, kAny, kAny, TILES))},
+  {"points", 1, 1, CALL(KN_Points_Overlay_With_3DPathLines_Tiled(kAll, s["wells"], s["road"], s["points"], s["lines"], s.tiles, kAnd, kAny, kAny, TILES))},
   {"points", 1, 1, CALL(KN_Points_Overlay_With_Points(kAll, s["wells"], s["mark"], s["points"], kAnd, kAny, kAny))},
 
-  {"areas", 1, 1600, CALL(KN_Areas_Dissolve_Tiled(kAll, s["field"], s["areas"], nullptr, kAny, kAny, TILES))},
+  {"areas", 1, 1600, CALL(KN_Areas_Dissolve_Tiled(kAll, s["field"], s["areas"], s.tiles, kAny, kAny, TILES))},
   {"areas", 4, 1600, CALL(KN_Areas_Subdivide_For_Size(kAll, 3, s["field"], s["areas"], kRows, 2))},
   {"areas", 6, 1600, CALL(KN_Areas_Subdivide_For_Size_DoArea(Field(s).get(), 3, s["areas"], kRows, nullptr, 2, 3))},
   {"areas", 6, 1600, CALL(KN_Areas_Subdivide_For_Size_DoArea2(Field(s).get(), 3, s["areas"], kRows, nullptr, 2, 3))},
   {"areas", 6, 1600, CALL(KN_Areas_Subdivide_For_Size_DoArea_PRL(Field(s).get(), 3, s["areas"], kRows, nullptr, 2, 3, nullptr))},
   {"areas", 4, 1600, CALL(KN_Areas_Subdivide_With_Tiles(kAll, 3, s["field"], s["areas"], nullptr, kRows, 2, 2, nullptr))},
-  {"areas", 4, 1600, CALL(KN_Areas_Subdivide_With_Tiles_DoArea(Field(s).get(), 3, s["areas"], nullptr, kRows, 2, 2, nullptr, nullptr))},
+  {"areas", 4, 1600, CALL(KN_Areas_Subdivide_With_Tiles_DoArea(Field(s).get(), 3, s["areas"], s.tiles, kRows, 2, 2, nullptr, nullptr))},
   {"lines", 3, -1, CALL(KN_Generate_Lines(kAll, 3, 20, s["field"], s["lines"]))},
   {"points", 3, 3, CALL(KN_Generate_Points(kAll, 3, s["field"], s["points"]))},
 
@@ -118,17 +118,17 @@ const Case kCases[] = {
   {"lines", 1, 160, CALL(KN_Lines_Create_From_Areas(kAll, s["field"], s["lines"], KN_OPTION_CREATE_LINES, kReplace))},
   {"areas", 1, 200, CALL(KN_Areas_Create_From_Lines(kAll, s["areas"], s["fence"], KN_OPTION_CREATE_AREAS, kReplace))},
   {"areas", 1, 200, CALL(KN_Labeled_Areas_Create_From_Lines(kAll, s["areas"], s["fence"], s["labels"], KN_OPTION_CREATE_AREAS, kReplace))},
-  {"areas", 1, 200, CALL(KN_Labeled_Areas_Create_From_Lines_Tiled(kAll, s["areas"], s["fence"], s["labels"], nullptr, KN_OPTION_CREATE_AREAS, kReplace, TILES))},
+  {"areas", 1, 200, CALL(KN_Labeled_Areas_Create_From_Lines_Tiled(kAll, s["areas"], s["fence"], s["labels"], s.tiles, KN_OPTION_CREATE_AREAS, kReplace, TILES))},
   {"soil", 1, 1600, CALL(KN_Areas_Create_From_Areas(kAll, s["soil"], KN_OPTION_CREATE_ONE_AREA, kReplace))},
 
-  {"road", 1, 60, CALL(KN_Graph_Integrate_Chunked(kAll, s.graph, nullptr, TILES))},
-  {"road", 1, 60, CALL(KN_Graph_Integrate_Tiled(kAll, s.graph, nullptr, TILES))},
+  {"road", 1, 60, CALL(KN_Graph_Integrate_Chunked(kAll, s.graph, s.tiles, TILES))},
+  {"road", 1, 60, CALL(KN_Graph_Integrate_Tiled(kAll, s.graph, s.tiles, TILES))},
   {"lines", 4, 120, CALL(KN_Graph_Get_Arcs(kAll, s.graph_of({"road", "rail"}), s["lines"], nullptr))},
   {"lines", 4, 120, CALL(KN_Graph_Get_Arcs_With_LeftRights(kAll, s.graph_of({"road", "rail"}), s["lines"], nullptr))},
-  {"lines", 4, 120, CALL(KN_Graph_Get_Arcs_With_LeftRights_Chunked(kAll, s.graph_of({"road", "rail"}), s["lines"], nullptr, nullptr, TILES))},
+  {"lines", 4, 120, CALL(KN_Graph_Get_Arcs_With_LeftRights_Chunked(kAll, s.graph_of({"road", "rail"}), s["lines"], s.tiles, nullptr, TILES))},
   {"lines", 2, 60, CALL(KN_Graph_Get_Topo_Elements(kAll, s.graph_of({"road", "wells"}), s["lines"], s["points"], nullptr))},
   {"lines", 4, 120, CALL(KN_Graph_Integrate_And_Get_Arcs(kAll, s.graph_of({"road", "rail"}), s["lines"]))},
-  {"lines", 4, 120, CALL(KN_Graph_Integrate_And_Get_Arcs_Chunked(kAll, s.graph_of({"road", "rail"}), s["lines"], nullptr, TILES))},
+  {"lines", 4, 120, CALL(KN_Graph_Integrate_And_Get_Arcs_Chunked(kAll, s.graph_of({"road", "rail"}), s["lines"], s.tiles, TILES))},
   {"areas", 3, 2800, CALL(KN_Graph_Integrate_And_Get_Polygons(kAll, s.graph_of({"field", "soil"}), s["areas"]))},
 
   {nullptr, 1, -1, CALL(KN_Graph_Area_Relate_Area(s["field"], nullptr, kMeet))},
@@ -136,12 +136,12 @@ const Case kCases[] = {
   {nullptr, 1, -1, CALL(KN_Graph_Line_Relate_Line(s["road"], nullptr, kMeet))},
   {nullptr, 2, -1, CALL(KN_Graph_Point_Relate_Line(s["wells"], nullptr, kWithin))},
   {nullptr, 1, -1, CALL(KN_Graph_Point_Relate_Point(s["wells"], nullptr, kMeet))},
-  {nullptr, 1, -1, CALL(KN_Graph_Area_Relate_Area_Chunked(s["field"], nullptr, kMeet, nullptr, TILES))},
-  {nullptr, 1, -1, CALL(KN_Graph_Line_Relate_Area_Chunked(s["road"], nullptr, kMeet, nullptr, TILES))},
-  {nullptr, 1, -1, CALL(KN_Graph_Point_Relate_Area_Chunked(s["wells"], nullptr, kWithin, nullptr, TILES))},
-  {nullptr, 1, -1, CALL(KN_Graph_Line_Relate_Line_Chunked(s["road"], nullptr, kMeet, nullptr, TILES))},
-  {nullptr, 2, -1, CALL(KN_Graph_Point_Relate_Line_Chunked(s["wells"], nullptr, kWithin, nullptr, TILES))},
-  {nullptr, 1, -1, CALL(KN_Graph_Point_Relate_Point_Chunked(s["wells"], nullptr, kMeet, nullptr, TILES))},
+  {nullptr, 1, -1, CALL(KN_Graph_Area_Relate_Area_Chunked(s["field"], nullptr, kMeet, s.tiles, TILES))},
+  {nullptr, 1, -1, CALL(KN_Graph_Line_Relate_Area_Chunked(s["road"], nullptr, kMeet, s.tiles, TILES))},
+  {nullptr, 1, -1, CALL(KN_Graph_Point_Relate_Area_Chunked(s["wells"], nullptr, kWithin, s.tiles, TILES))},
+  {nullptr, 1, -1, CALL(KN_Graph_Line_Relate_Line_Chunked(s["road"], nullptr, kMeet, s.tiles, TILES))},
+  {nullptr, 2, -1, CALL(KN_Graph_Point_Relate_Line_Chunked(s["wells"], nullptr, kWithin, s.tiles, TILES))},
+  {nullptr, 1, -1, CALL(KN_Graph_Point_Relate_Point_Chunked(s["wells"], nullptr, kMeet, s.tiles, TILES))},
 
   {"areas", 1, 38 * 38, CALL(KN_Buffer_Areas(kAll, s["field"], s["areas"], -1, 0.002, kAny, kAny, kAny, kAny))},
   {"areas", 1, 120, CALL(KN_Buffer_Lines(kAll, s["road"], s["areas"], 2, 0.002, KN_OPTION_SIDE_LEFT, KN_OPTION_END_FLAT, kAny, kAny, kAny))},
@@ -159,6 +159,71 @@ const Case kCasesOnTheGlobe[] = {
   {"areas", 1, 2 * kBesideRail, CALL(KN_Buffer_Lines_Geodesic(kAll, s["rail"], s["areas"], kDegree, 100, kRadius, 0, 0, kAny, KN_OPTION_END_FLAT, kAny, kAny, kAny))},
   {"areas", 1, 2 * kPi * stretched(15), CALL(KN_Buffer_Points_Geodesic(kAll, s["labels"], s["areas"], kDegree, 100, kRadius, 0, 0, kAny, kAny, kAny))},
   {"lines", 1, -1, CALL(KN_Raw_Buffer_Geodesic(kAll, s["rail"], s["lines"], kDegree, 100, kRadius, 0, 0, kAny, kAny))},
+};
+
+// Where the functions below would put what they answer.
+struct Places {
+  KN_FTYPE kind;
+  int32_t flag, *shape = nullptr;
+  int64_t id;
+  void* iterator;
+  KN_Graph* graph;
+  KN_Class *cls, **classes;
+  KN_Feature feature, *next;
+} to;
+const KN_ClassName kName{};
+KN_ClassName name_to_copy{};
+
+// The other functions that take a graph, a class or a context.
+const Case kOthers[] = {
+  {nullptr, 0, 0, CALL(KN_Areas_Dissolve_Into_Feature(kAll, s["field"], s["areas"]))},
+  {nullptr, 0, 0, CALL(KN_Areas_Clip_With_MBR(s["field"], nullptr, nullptr, nullptr, kAny, kAny, kAny, 1, 1, 1))},
+  {nullptr, 0, 0, CALL(KN_Graph_Point_Relate_Area(s["wells"], nullptr, kWithin))},
+  {nullptr, 0, 0, CALL(KN_Graph_Integrate(kAll, s.graph))},
+  {nullptr, 0, 0, CALL(KN_Graph_Validate(nullptr, s.graph, nullptr, KN_NO_ERROR_LIMIT, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Graph_Build_Coverage(kAll, s.graph, "none", kAny))},
+
+  {nullptr, 0, 0, CALL(KN_Graph_Open(s.context, s.host.name, &to.graph))},
+  {nullptr, 0, 0, CALL(KN_Graph_Close(s.graph))},
+  {nullptr, 0, 0, CALL(KN_Graph_Copy_With_Empty_Class_Array(s.graph, &to.graph))},
+  {nullptr, 0, 0, CALL(KN_Graph_Add_ClassName(s.graph, &name_to_copy))},
+  {nullptr, 0, 0, CALL(KN_Graph_CloseAllClasses(s.graph))},
+  {nullptr, 0, 0, CALL(KN_Graph_CloseAreaClasses(s.graph))},
+  {nullptr, 0, 0, CALL(KN_Context_Get_OpenClassArray(s.graph, &to.classes))},
+  {nullptr, 0, 0, CALL(KN_Class_Open(s.graph, kName, &to.cls))},
+  {nullptr, 0, 0, CALL(KN_Class_Close(s["field"]))},
+  {nullptr, 0, 0, CALL(KN_Class_Get_FeatureType(s["field"], &to.kind))},
+  {nullptr, 0, 0, CALL(KN_Class_HasZM(s["field"], &to.flag, &to.flag))},
+  {nullptr, 0, 0, CALL(KN_Class_Flush(s["field"]))},
+
+  {nullptr, 0, 0, CALL(KN_Area_Get_Feature_Iterator(s.context, nullptr, nullptr, KN_RETRIEVAL_ENVELOPE, &to.iterator))},
+  {nullptr, 0, 0, CALL(KN_Table_Get_Feature_Iterator(s.context, nullptr, &to.iterator))},
+  {nullptr, 0, 0, CALL(KN_Set_Get_Feature_Iterator(s.context, nullptr, nullptr, &to.iterator))},
+  {nullptr, 0, 0, CALL(KN_Area_Delete_Feature_Iterator(s.context, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Get_Next_Feature(s.context, nullptr, &to.next))},
+  {nullptr, 0, 0, CALL(KN_Feature_Free(s.context, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Fid_Get_New(s.context, s["field"], &to.id))},
+  {nullptr, 0, 0, CALL(KN_Class_Add_Feature(s["field"], &to.feature))},
+  {nullptr, 0, 0, CALL(KN_Class_Update_Feature(s["field"], &to.feature))},
+  {nullptr, 0, 0, CALL(KN_Class_Delete_Feature(s["field"], 1))},
+  {nullptr, 0, 0, CALL(KN_Class_Transform_Feature(s["field"], true, &to.feature))},
+  {nullptr, 0, 0, CALL(KN_Fid_Get_New_PRL(s["field"], &to.id))},
+  {nullptr, 0, 0, CALL(KN_Class_HasZM_PRL(s.context, s["field"], &to.flag, &to.flag))},
+  {nullptr, 0, 0, CALL(KN_Class_Add_Area_Feature_PRL(s["field"], &to.feature, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Class_Add_Line_Feature_PRL(s["road"], &to.feature, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Class_Add_Point_Feature_PRL(s["wells"], &to.feature, nullptr, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Class_Add_Point_Feature_NoDelay_PRL(s["wells"], &to.feature))},
+  {nullptr, 0, 0, CALL(KN_ErrorFid_Get(s.context, s["field"], 1, 1, 1, 2, 1, &to.id, &to.id))},
+  {nullptr, 0, 0, CALL(KN_ErrorInfo_Get(s.context, s["field"], 1, 1, &to.flag, &to.flag, &to.id, &to.flag, &to.id, &to.flag))},
+
+  {nullptr, 0, 0, CALL(KN_Context_Close(s.context))},
+  {nullptr, 0, 0, CALL(KN_Context_Set_ClusterPointTypePreference(s.context, kAny))},
+  {nullptr, 0, 0, CALL(KN_Context_Set_Z_AdjustmentMethod(s.context, KN_ADJUST_DEFAULT))},
+  {nullptr, 0, 0, CALL(KN_Get_ParallelProcessingFactor(s.context, &to.flag))},
+  {nullptr, 0, 0, CALL(KN_Engine_Register_CB_Interrupt_Call(s.context, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Engine_UnRegister_Callbacks(s.context))},
+  {nullptr, 0, 0, CALL(KN_Shape_Simplify(s.context, Field(s).shape, nullptr, KN_STYPE_AREAS, kAny, 0, &to.shape, nullptr))},
+  {nullptr, 0, 0, CALL(KN_Shape_Free(s.context, &to.shape, nullptr))},
 };
 // clang-format on
 
@@ -214,6 +279,55 @@ TEST_F(OperationsThreads, GiveTheirResultsOnFreshAndUsedContexts) {
     check(c, fresh);
     EXPECT_EQ(used.contents(), fresh.contents());
   });
+}
+
+// Whichever of its arguments is closed: nothing of it is read, as the sanitizer build tells.
+TEST_F(OperationsThreads, RefuseWhatIsClosed) {
+  constexpr KN_Status kNotOpen{KN_KIND_ENGINE, KN_STATUS_NOT_IN_LIST};
+  const Data data = scene(false);
+  Session session(data, kExtent);
+  const auto check = [&](const Case& c) {
+    SCOPED_TRACE(c.call);
+    const std::string call = c.call;
+    const auto takes = [&](const std::string& argument) { return call.find(argument) + 1 != 0; };
+    const auto open_all = [&] {
+      session.opened.clear();
+      EXPECT_EQ(KN_Graph_CloseAllClasses(session.graph), KN_OK);
+      for (const auto& [name, cls] : data.classes)
+        if (takes("s[\"" + name + "\"]")) session.opened[name] = session[name];
+    };
+    open_all();
+    for (const auto& [name, cls] : std::map(session.opened)) {
+      SCOPED_TRACE(name);
+      open_all();
+      EXPECT_EQ(KN_Class_Close(session.opened[name]), KN_OK);
+      EXPECT_EQ(c.run(session), kNotOpen);
+    }
+    open_all();
+    if (takes("s.tiles")) {
+      EXPECT_EQ(KN_Class_Open(session.graph, session.stored("areas").name, &session.tiles), KN_OK);
+      EXPECT_EQ(KN_Class_Close(session.tiles), KN_OK);
+      EXPECT_EQ(c.run(session), kNotOpen);
+      session.tiles = nullptr;
+    }
+    if (takes("s.graph")) {
+      KN_Graph* const open = session.graph;
+      session.graph = session.copy = session.graph_of({});
+      EXPECT_EQ(KN_Graph_Close(session.copy), KN_OK);
+      EXPECT_EQ(c.run(session), kNotOpen);
+      session.graph = open;
+      session.copy = nullptr;
+    }
+    if (takes("s.context")) {
+      void* const open = session.context;
+      EXPECT_EQ(KN_Context_Open(&session.context), KN_OK);
+      EXPECT_EQ(KN_Context_Close(session.context), KN_OK);
+      EXPECT_EQ(c.run(session), kNotOpen);
+      session.context = open;
+    }
+  };
+  each_case([&](const Case& c, bool) { check(c); });
+  for (const Case& c : kOthers) check(c);
 }
 
 // Each thread also starts and stops the engine for itself, again and again.

@@ -53,9 +53,10 @@ class Session {
 
   // Opens the class anew, since an operation may have closed it.
   KN_Class* operator[](const std::string& name) {
-    KN_Class* opened = nullptr;
-    EXPECT_EQ(KN_Class_Open(graph, stored(name).name, &opened), KN_OK);
-    return opened;
+    if (const auto found = opened.find(name); found != opened.end()) return found->second;
+    KN_Class* cls = nullptr;
+    EXPECT_EQ(KN_Class_Open(graph, stored(name).name, &cls), KN_OK);
+    return cls;
   }
   Class& stored(const std::string& name) { return *stored_.at(name); }
   int32_t number(const std::string& name) const {
@@ -64,11 +65,12 @@ class Session {
 
   // A copy of the graph that has only these classes.
   KN_Graph* graph_of(std::initializer_list<const char*> names) {
-    KN_Graph* copy = nullptr;
-    EXPECT_EQ(KN_Graph_Copy_With_Empty_Class_Array(graph, &copy), KN_OK);
+    if (copy) return copy;
+    KN_Graph* made = nullptr;
+    EXPECT_EQ(KN_Graph_Copy_With_Empty_Class_Array(graph, &made), KN_OK);
     for (const char* name : names)
-      EXPECT_EQ(KN_Graph_Add_ClassName(copy, &stored(name).name), KN_OK);
-    return copy;
+      EXPECT_EQ(KN_Graph_Add_ClassName(made, &stored(name).name), KN_OK);
+    return made;
   }
 
   Data data() const {
@@ -99,6 +101,11 @@ class Session {
   MemoryHost host;
   void* context = nullptr;
   KN_Graph* graph = nullptr;
+  KN_Class* tiles = nullptr;  // takes the outlines of tiles
+
+  // Handed out in place of classes newly opened and graphs newly copied.
+  std::map<std::string, KN_Class*> opened;
+  KN_Graph* copy = nullptr;
 
  private:
   static std::string text_of(const Feature& feature) {

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "runtime/poll_interval.h"
+#include "runtime/thread_role.h"
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/small_machine.h"
 
@@ -252,6 +254,24 @@ TEST_F(FailuresTest, StopsWhenTheHostIsAskedWhetherToGoOn) {
   };
   EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), (KN_Status{2, 999}));
   EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), KN_OK);
+}
+
+// Also when each run is over long before it is time to ask, or when there is but one, and most of
+// the time goes into its results.
+TEST_F(FailuresTest, StopsWhateverAnOperationIsMadeOf) {
+  for (int x = 0; x < 20; ++x) add(parcels, "S", Geometry::polygon, {box(x, 4, x + 0.5, 4.5)});
+  const KN_RoleChange<int64_t> soon(KN_PollInterval, 10);
+  host.before_callback = [&](const std::string& callback) {
+    if (callback == "Class_Add_Feature") std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return callback == "Interrupt_Call" ? KN_Status{2, 999} : KN_OK;
+  };
+  const Operation operations[] = {
+      [](const auto& open) {
+        return KN_Areas_Subdivide_With_Tiles(nullptr, 3, open[0], open[5], nullptr, kAny, 2, 2,
+                                             nullptr);
+      },
+      [](const auto& open) { return KN_Generate_Points(nullptr, 40, open[0], open[7]); }};
+  for (const Operation& operation : operations) EXPECT_EQ(call(operation), (KN_Status{2, 999}));
 }
 
 }  // namespace

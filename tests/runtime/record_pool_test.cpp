@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "runtime/block_cache.h"
+#include "runtime/poll_interval.h"
 
 namespace {
 
@@ -128,10 +129,10 @@ TEST(RecordPool, AsksTheHostOnceInAWhile) {
   const auto take = [&](int count) {
     for (int k = 0; k < count; ++k) KN_RecordPool_Free(set[3], KN_RecordPool_Alloc(set[3]));
   };
-  set.memory.poll_interval = 1'000'000'000;
+  KN_LastPoll = clock_milliseconds();
   take(4500);
   EXPECT_EQ(host.polls, 0);
-  set.memory.last_poll -= 2'000'000'000;
+  KN_LastPoll -= 2 * KN_PollInterval;
   take(4499);
   EXPECT_EQ(host.polls, 0);
   host.answer = 5;

@@ -175,10 +175,8 @@ void KN_TileFeatureCache_Remove_Feature(KN_TileFeatureCache& cache, int32_t clas
 KN_FeatureClass KN_Graph_Describe_Class(const KN_Graph& graph, int32_t class_number) {
   const KN_ClassName* entry = KN_Graph_Class_Entry(graph, class_number);
   if (!entry) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_CLASS_NOT_IN_GRAPH};
-  KN_Class unopened{nullptr, *entry, nullptr};
-  KN_FTYPE kind{};
-  KN_Check(KN_Class_Get_FeatureType(&unopened, &kind));
-  KN_FeatureClass described{class_number, kind, 0, 0};
+  const KN_Class unopened{nullptr, *entry, nullptr};
+  KN_FeatureClass described{class_number, KN_Class_Kind(entry->type), 0, 0};
   KN_Check(KN_Class_Get_Weight_And_Rank(unopened, described.weight, described.xy_rank));
   return described;
 }

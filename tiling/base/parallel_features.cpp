@@ -3,6 +3,7 @@
 #include "host/run_status.h"
 #include "request/feature_cache.h"
 #include "runtime/locks.h"
+#include "runtime/open_records.h"
 #include "runtime/status.h"
 #include "runtime/thread_role.h"
 #include "tiling/base/feature_cache.h"
@@ -16,9 +17,9 @@ constexpr std::size_t kMostBytes = 4 << 20;
 
 // The frame of the exported functions, which any thread of the host may call.
 template <class Body>
-KN_Status under_host_lock(const KN_Class* cls, Body&& body) noexcept {
+KN_Status under_host_lock(KN_Class* cls, Body&& body) noexcept {
   return KN_Guarded([&] {
-    if (!cls) throw KN_STATUS_NULL_CLASS;
+    KN_Required(cls);
     const KN_LockGuard host(KN_HostLock);
     body();
     return KN_OK;
@@ -99,9 +100,8 @@ KN_Status KN_Fid_Get_New_PRL(KN_Class* cls, int64_t* fid) {
 
 KN_Status KN_Class_HasZM_PRL(void* track_context, KN_Class* cls, int32_t* has_z, int32_t* has_m) {
   return under_host_lock(cls, [&] {
-    if (!track_context) throw KN_STATUS_NULL_CONTEXT;
+    KN_ContextOutput& output = KN_Required_Context(track_context).output;
     KN_Check(KN_Class_HasZM(cls, &given(has_z), &given(has_m)));
-    KN_ContextOutput& output = static_cast<KN_Context*>(track_context)->output;
     output.has_z = *has_z != 0;
     output.has_m = *has_m != 0;
   });

@@ -8,7 +8,6 @@
 #include "host/progress.h"
 #include "platform/clock.h"
 #include "runtime/out_of_memory.h"
-#include "runtime/poll_interval.h"
 #include "runtime/status.h"
 
 namespace {
@@ -217,12 +216,8 @@ void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent) {
   tree.extent = extent;
   const auto& x = tree.x_edges = edges_between(extent.xmin, extent.xmax, side);
   const auto& y = tree.y_edges = edges_between(extent.ymin, extent.ymax, side);
-  int64_t last_poll = clock_milliseconds();
   for (int32_t row = 1; row <= side; ++row) {
-    if (clock_milliseconds() - last_poll > KN_PollInterval) {
-      KN_Check(KN_Interrupt_Ask(*tree.graph.context, &tree.graph));
-      last_poll = clock_milliseconds();
-    }
+    KN_Interrupt_Poll(*tree.graph.context, &tree.graph);
     for (int32_t column = 1; column <= side; ++column) {
       const KN_Mbr box{x[column - 1], y[row - 1], x[column], y[row]};
       announce(tree, KN_TILE_TOP_CREATED, add_tile(tree, nullptr, box, column, row));

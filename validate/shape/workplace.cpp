@@ -67,11 +67,6 @@ KN_BlockPtr<KN_OverlayRequest> KN_ShapeWorkplace::request(KN_Setup setup,
   return request;
 }
 
-KN_Context& KN_Required_Context(void* context) {
-  if (!context) throw KN_STATUS_NULL_CONTEXT;
-  return *static_cast<KN_Context*>(context);
-}
-
 void KN_Shape_Hand_Out(KN_Context& context, const KN_SimplifiedShape& result, int32_t*& shape,
                        int32_t** parentage) {
   shape = listed_copy(context.shapes, result.shape, kShapeSite);

@@ -48,9 +48,6 @@ struct KN_SimplifiedShape {
   int32_t* parentage_or_null() { return parentage.empty() ? nullptr : parentage.data(); }
 };
 
-// What the host gave; KN_STATUS_NULL_CONTEXT for none.
-KN_Context& KN_Required_Context(void* context);
-
 // Gives the host copies that it frees with KN_Shape_Free: both or, with
 // KN_STATUS_BOOKKEEPING_MEMORY, neither. `parentage` may be null.
 void KN_Shape_Hand_Out(KN_Context& context, const KN_SimplifiedShape& result, int32_t*& shape,
