@@ -19,6 +19,16 @@ struct KN_TileStatus {
   bool split_mark = false;     // to be split once more without a run
   bool whole_extent = false;   // the only tile there is: nothing of it goes to the seams
 
+  // Written by the loaders of an overlay of lines: which classes run so long and so closely along a
+  // border that each of the two tiles there may leave a line to the other.
+  struct Alongside {
+    bool input = false, overlay = false;
+  };
+  Alongside west = {}, south = {};
+
+  // What the run finds should come from another tile too, and counts only if it does not.
+  bool gives_spares = false;
+
   // Written by the run.
   int32_t segments = 0;      // of its input
   bool handed_over = false;  // a result has left the run, even if it was refused: never run again

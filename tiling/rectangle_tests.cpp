@@ -1,5 +1,8 @@
 #include "tiling/rectangle_tests.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "host/mbr.h"
 #include "host/shape_measures.h"
 #include "operations/frame.h"
@@ -33,6 +36,22 @@ bool surrounds(KN_Graph& graph, KN_Context& context, const int32_t* shape,
   return meet;
 }
 
+// Of a segment, from 0 to 1 along it; nothing is left once the last place is not behind the first.
+struct Share {
+  double first = 0, last = 1;
+
+  // What lies between two values of a coordinate of which the segment's ends are given.
+  void keep_between(double from, double to, double low, double high) {
+    if (from == to) {
+      if (from < low || from > high) *this = {1, 0};
+      return;
+    }
+    const double a = (low - from) / (to - from), b = (high - from) / (to - from);
+    first = std::max(first, std::min(a, b));
+    last = std::min(last, std::max(a, b));
+  }
+};
+
 }  // namespace
 
 KN_Status KN_Shape_Area_Meets_Rectangle(KN_Graph& graph, KN_Context& context, const int32_t* shape,
@@ -63,5 +82,27 @@ bool KN_Shape_Crosses_Rectangle_Boundary(const int32_t* shape, const KN_Mbr& rec
             ? path_meets(KN_Shape_Part_Begin(shape, layout, k), KN_Shape_Part_End(shape, layout, k))
             : path_meets(k, k + 1))
       return true;
+  return false;
+}
+
+bool KN_Shape_Stays_In_Rectangle(const int32_t* shape, const KN_Mbr& rectangle, double length) {
+  if (!KN_Mbr_Meets(KN_Shape_Box(shape), rectangle)) return false;
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  for (int32_t part = 0; part < layout.parts; ++part) {
+    double inside = 0;  // without a break, up to the vertex at hand
+    const int32_t end = KN_Shape_Part_End(shape, layout, part);
+    for (int32_t i = KN_Shape_Part_Begin(shape, layout, part) + 1; i < end; ++i) {
+      const KN_ShapeVertex from = KN_Shape_Vertex(shape, layout, i - 1);
+      const KN_ShapeVertex to = KN_Shape_Vertex(shape, layout, i);
+      Share share;
+      share.keep_between(from.x, to.x, rectangle.xmin, rectangle.xmax);
+      share.keep_between(from.y, to.y, rectangle.ymin, rectangle.ymax);
+      if (share.first > 0) inside = 0;
+      if (share.first < share.last)
+        inside += (share.last - share.first) * std::hypot(to.x - from.x, to.y - from.y);
+      if (inside > length) return true;
+      if (share.last < 1) inside = 0;
+    }
+  }
   return false;
 }

@@ -14,3 +14,7 @@ KN_Status KN_Shape_Area_Meets_Rectangle(KN_Graph& graph, KN_Context& context, co
 // Whether a line, an outline or a point has a point in common with the rectangle's border. Throws
 // as KN_Shape_Read_Layout does.
 bool KN_Shape_Crosses_Rectangle_Boundary(const int32_t* shape, const KN_Mbr& rectangle);
+
+// Whether a line or an outline runs on inside the rectangle for more than a length. Throws as
+// KN_Shape_Read_Layout does.
+bool KN_Shape_Stays_In_Rectangle(const int32_t* shape, const KN_Mbr& rectangle, double length);

@@ -56,6 +56,8 @@ struct Loader {
   std::optional<KN_ClipWindow> kept = {};  // what lies beyond it and its margin may be cut off
   std::optional<KN_Mbr> counted = {};      // segments without an end in it do not count
 
+  bool KN_TileStatus::Alongside::*alongside = nullptr;  // set where a feature runs along a border
+
   int32_t loaded = 0;
   KN_FeatureClipper clipper = {};
 
@@ -73,10 +75,26 @@ void count(const Loader& loader, const KN_Feature& feature) {
   KN_Tile_Count_Segments(*loader.image.context, segments);
 }
 
+// The neighbours in the east and the north look at their own borders.
+void note_alongside(const Loader& loader, const int32_t* shape) {
+  KN_TileStatus& tile = *loader.guarded.tile_status;
+  const double tolerance = loader.image.graph->params.xy_tolerance;
+  const auto note = [&](KN_TileStatus::Alongside& found, const KN_Mbr& border) {
+    bool& runs_along = found.*loader.alongside;
+    runs_along = runs_along ||
+                 KN_Shape_Stays_In_Rectangle(shape, KN_Mbr_Widened(border, kTileDrift * tolerance),
+                                             kFlatLength * tolerance);
+  };
+  const auto [xmin, ymin, xmax, ymax] = tile.extent;
+  if (tile.column > 1) note(tile.west, {xmin, ymin, xmin, ymax});
+  if (tile.row > 1) note(tile.south, {xmin, ymin, xmax, ymin});
+}
+
 // Answers whether there is room for more.
 bool load(Loader& loader, const KN_Feature& whole) {
   KN_Feature feature = whole;
   if (loader.kept && !loader.clipper.keep_near(feature, *loader.kept)) return true;
+  if (loader.alongside) note_alongside(loader, feature.shape);
   if (loader.unmarked) feature.part = !KN_Mbr_Contains(*loader.unmarked, KN_Shape_Box(whole.shape));
   KN_ClassImage_Add_Feature(loader.image, loader.cls, feature, {.mode = KN_WRITE_IF_CHANGED});
   ++loader.loaded;
@@ -100,6 +118,10 @@ struct TileLoad {
         input{classes.input_image, KN_Class_Describe(classes.input), classes.input_image, track},
         needs_overlay(type == KN_OPTION_INTERSECTION || type == KN_OPTION_CLIP) {
     const KN_Graph& graph = *classes.input.graph;
+    if (loader == KN_TileLoader::Widened && !tile.whole_extent && input.cls.kind == KN_FTYPE_LINE) {
+      overlay.alongside = &KN_TileStatus::Alongside::overlay;
+      input.alongside = &KN_TileStatus::Alongside::input;
+    }
     if (loader == KN_TileLoader::Widened)
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);

@@ -86,6 +86,13 @@ void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& 
                     .gaps = run.options.gaps,
                     .tile = input.tile_status});
   if (run.adjust) run.adjust(request->control);
+  if (input.tile_status->gives_spares) {  // reads what lies near the border, and is no step
+    request->control.PreOverlay = 0;
+    request->control.TileLayer = kTileLayer;
+    request->control.ClipToTileLayer = 1;
+    request->control.StepsHook = nullptr;
+    request->control.DistressHook = nullptr;
+  }
   KN_Check(track ? KN_Request_Run_Track(*request, track) : KN_Request_Run(*request));
   if (run.refs) KN_Request_Load_Refs(*request, *run.refs, run.options.type);
 
@@ -95,6 +102,34 @@ void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& 
   run.write(*writer, track);
 }
 
+// Where both classes run along the border, a tile may rightly have left out a line beside the other
+// class, and a spare would bring it back; but a type that keeps all lines leaves out none.
+bool needs_spares(const KN_TileRun& run, const KN_TileStatus::Alongside& border) {
+  const bool keeps_all =
+      run.options.type == KN_OPTION_UNION || run.options.type == KN_OPTION_IDENTITY;
+  const bool has_line =
+      border.input || (border.overlay && KN_Class_Describe(run.overlay).kind == KN_FTYPE_LINE);
+  return has_line && (keeps_all || border.input != border.overlay);
+}
+
+// Of a line that runs along a border, each of two tiles may find that it lies on the other's side.
+// So one of them also looks at a strip across that border, and hands over as spare what it finds
+// there. Seldom does anything depend on it: a spot too dense for this run is left to the tiles.
+void overlay_border(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& overlay,
+                    const KN_Mbr& border, int32_t track) {
+  KN_TileStatus& tile = *input.tile_status;
+  const KN_Mbr strip = KN_Mbr_Widened(border, KN_Tile_Margin(tile, *input.graph, kSpareReach));
+  const Image frame = KN_Tile_Frame_Image(*input.context, *input.graph, strip);
+  tile.gives_spares = true;
+  try {
+    overlay_images(run, input, overlay, *frame, track);
+  } catch (const KN_Status& status) {
+    const bool is_dense = status.code == OV_STORE_CONTRADICTION || status.code == OV_CRACK_OVERFLOW;
+    if (status.kind != KN_KIND_PROCESSOR || !is_dense) throw;
+  }
+  tile.gives_spares = false;
+}
+
 // In the context's current channel cache. Answers the rectangle to which the run was confined.
 template <class Fetch>
 KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, int32_t track,
@@ -102,6 +137,8 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   KN_Graph& graph = *run.input.graph;
   const Image input = open_image(run, run.input, context, tile);
   const Image overlay = open_image(run, run.overlay, context, tile);
+  tile.west = tile.south = {};
+  tile.gives_spares = false;
   KN_Progress_Set_Steps(context, &graph, kSteps);
   KN_Progress_Reset_Counters(context);
   fetch(KN_TileInput{run.input, run.overlay, *input, *overlay});
@@ -109,17 +146,24 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   const bool takes_all =
       run.small_runs_take_all && tile.whole_extent && tile.segments < kSmallRunSegments;
   const KN_Mbr rectangle = takes_all ? graph.params.extent : tile.extent;
+  // Where the neighbours' borders end, lines are cut that pass there: those of a fan around the
+  // tile's corner all would be, and then each other. So they end where lines have parted.
   const KN_Mbr framed = run.frames_neighbours
                             ? KN_ClassImage_Expand_Tile_Mbr(*input, rectangle, tile.level,
-                                                            tile.column, tile.row, kTileReach)
+                                                            tile.column, tile.row, kOuterMargin)
                             : rectangle;
   const Image frame = KN_Tile_Frame_Image(context, graph, rectangle, framed);
   for (KN_ClassImage* image : {input.get(), overlay.get()}) {
     KN_ClassImage_Finish_Tables(*image);
     KN_Progress_Steps_Completed(context, 1);
   }
-  if (!gives_nothing(run, is_empty(*input), is_empty(*overlay)))
-    overlay_images(run, *input, *overlay, *frame, track);
+  if (gives_nothing(run, is_empty(*input), is_empty(*overlay))) return rectangle;
+  overlay_images(run, *input, *overlay, *frame, track);
+  const auto [xmin, ymin, xmax, ymax] = tile.extent;
+  if (needs_spares(run, tile.west))
+    overlay_border(run, *input, *overlay, {xmin, ymin, xmin, ymax}, track);
+  if (needs_spares(run, tile.south))
+    overlay_border(run, *input, *overlay, {xmin, ymin, xmax, ymin}, track);
   return rectangle;
 }
 

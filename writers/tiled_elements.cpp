@@ -32,14 +32,21 @@ class TileSink {
 
   void note_part(const KN_ResultHeader& header, bool reversed) {
     reversed_ = reversed;
-    if (output_.kind == KN_FTYPE_LINE)
-      ends_.push_back(KN_End_Tags(header, reversed && output_.turns_tags));
+    if (output_.kind != KN_FTYPE_LINE) return;
+    ends_.push_back(KN_End_Tags(header, reversed && output_.turns_tags));
+    ends_.back().is_spare = tile_.gives_spares;
   }
 
   void note_source(const KN_RefRecord& ref) { sources_.push_back(&ref); }
 
+  // What is final has been handed over by the tile's own run, and needs no spare.
   void take() {
-    is_seam_piece() ? stage() : output_.add(writer_);
+    if (is_seam_piece())
+      stage();
+    else if (tile_.gives_spares)
+      KN_ResultWriter_Release_Feature(writer_);
+    else
+      output_.add(writer_);
     ends_.clear();
     sources_.clear();
   }
@@ -92,6 +99,7 @@ void KN_Write_Tile_Elements(KN_ResultWriter& writer, const KN_TileOutput& output
                             const std::function<void(const KN_ElementSink& sink)>& write) {
   KN_TileStatus* const tile = writer.images[0]->tile_status;
   if (!tile) throw KN_STATUS_NO_CURRENT_TILE;
+  if (tile->gives_spares && output.kind != KN_FTYPE_LINE) return;
   KN_Write_Start(writer, output.cls);
   TileSink sink(writer, output, *tile);
   write({.take = [&](KN_ResultWriter&) { sink.take(); },

@@ -8,7 +8,8 @@
 //   multi parts     when a source does; only lines are asked, and for points that come from
 //                   points only those
 //
-// and never in a tile that is the whole extent. The writer is that of a tile run (tile_run.h).
+// and never in a tile that is the whole extent. Of a run that gives spares only the lines for the
+// seam count. The writer is that of a tile run (tile_run.h).
 
 #include "tiling/base/output_store.h"
 #include "writers/element_overlay.h"

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numbers>
 #include <set>
 
 #include "tests/support/dense_data.h"
@@ -86,6 +87,26 @@ TEST(LinesAtTileBorders, AreCutByAnAreaThatOnlyANeighbourTouches) {
   }
 }
 
+// Close to the corner the lines lie so close together that any further cut would spread.
+TEST(LinesAtTileBorders, LeaveACornerAsAFanOfWholeLines) {
+  constexpr int kLines = 50;
+  std::vector<Shape> lines;
+  for (int i = 0; i < kLines; ++i) {
+    const double way = 2 * std::numbers::pi * (i + 0.5) / kLines;
+    const Vertex end{100 + 80 * std::cos(way), 100 + 80 * std::sin(way)};
+    lines.push_back({Geometry::polyline, {{{100, 100}, end}}});
+  }
+  const dense::Graph data{
+      {{KN_CLASS_LINES, lines},
+       {KN_CLASS_AREAS, {{Geometry::polygon, {ring_of({{5, 5}, {5, 195}, {195, 195}, {195, 5}})}}}},
+       {KN_CLASS_LINES}},
+      0.001};
+  const Lengths lengths =
+      overlay(data, {KN_OPTION_INTERSECTION, KN_OPTION_PLANAR, KN_OPTION_PARTS_SINGLE, true});
+  EXPECT_EQ(lengths.size(), kLines);
+  for (const auto& [sources, length] : lengths) EXPECT_NEAR(length, 80, 0.01);
+}
+
 // The tile above has three passes of the line, the one below only two.
 TEST(LinesAtTileBorders, RunOverThemselvesAsOftenAsBefore) {
   const dense::Graph data{
@@ -124,6 +145,84 @@ TEST(LinesAtTileBorders, KeepAStretchThatEachTileLeavesToTheOther) {
   ASSERT_EQ(KN_Graph_Integrate_Tiled(&kMeetingBesideTheEnd, session.graph, nullptr, 2, 2, nullptr),
             KN_OK);
   EXPECT_NEAR(length_with_parentage(lines), std::hypot(4, 40), 3);
+}
+
+// Other lines end beside a corner of the tiles, and move the first line there in one tile but not
+// in the next.
+TEST(LinesAtTileBorders, AreKeptWhereTheyRunAlongABorder) {
+  const struct {
+    KN_Mbr extent;
+    int32_t level;
+    KN_OPTION planarity;
+    std::vector<Part> input, overlay;
+  } scenes[] = {
+      {{0, 0, 20, 20},
+       4,
+       KN_OPTION_PLANAR,
+       {{{3.005634628, 2.505}, {15.0014, 2.488}}, {{7.501, 2.498}, {15, 2.497}}},
+       {}},
+      {{0, 0, 20, 20},
+       2,
+       KN_OPTION_NON_PLANAR,
+       {{{0.02, 9.98}, {15.81984364, 10.008}}},
+       {{{10.002, 10.003}, {15.45756224, 10.003}}, {{0.02, 9.99944}, {15.23537994, 9.998}}}},
+      {{0, 0, 20, 20},
+       2,
+       KN_OPTION_PLANAR,
+       {{{19.98, 10.02}, {10.0005, 9.994}}, {{13.03151683, 10.0007}, {9.997, 9.9995}}},
+       {{{0.02, 10}, {13.84170063, 9.99986}}, {{10.005, 0.02}, {10.003, 9.998}}}},
+  };
+  const auto layer_of = [](const std::vector<Part>& lines) {
+    dense::Layer layer{KN_CLASS_LINES};
+    for (const Part& line : lines) layer.shapes.push_back({Geometry::polyline, {line}});
+    return layer;
+  };
+  for (const auto& scene : scenes) {
+    const dense::Graph data{
+        {layer_of(scene.input), layer_of(scene.overlay), {KN_CLASS_LINES}, {KN_CLASS_AREAS}}};
+    for (const bool with_areas : {false, true}) {
+      dense::Session session(data);
+      KN_Class *input = session.open(0), *output = session.open(2);
+      const auto [type, parts] = std::pair(KN_OPTION_IDENTITY, KN_OPTION_PARTS_SINGLE);
+      ASSERT_EQ(with_areas ? KN_Lines_Overlay_With_Areas_Tiled_SEQ(
+                                 &scene.extent, input, session.open(3), output, nullptr, type,
+                                 scene.planarity, parts, scene.level, scene.level, nullptr)
+                           : KN_Lines_Overlay_With_Lines_Tiled(
+                                 &scene.extent, input, session.open(1), output, nullptr, nullptr,
+                                 type, scene.planarity, parts, scene.level, scene.level, nullptr),
+                KN_OK);
+      std::map<const Shape*, double> lengths;
+      for (const auto& [id, line] : session.classes[2]->features)
+        for (const Shape* source : session.sources(line))
+          lengths[source] += outline_length(stored_shape(line));
+      for (const Shape& line : data.layers[0].shapes)
+        EXPECT_GT(lengths[&line], outline_length(line) - 10 * data.tolerance) << with_areas << data;
+    }
+  }
+}
+
+// Joining the pieces there moves a segment over another one.
+TEST(LinesAtTileBorders, DoNotFailAtACrowdedCorner) {
+  const dense::Graph data{
+      {{KN_CLASS_LINES,
+        {{Geometry::polyline,
+          {{{1002, 1010}, {1000.3, 999.7}, {1000.1, 998}}, {{1001, 1492}, {1000.14, 996}}}},
+         {Geometry::polyline, {{{1000, 1000.3}, {1000.1, 1578.2}, {1000.03, 999.8}}}}}},
+       {KN_CLASS_AREAS,
+        {{Geometry::polygon, {ring_of({{351, 1000}, {996, 1000}, {1000, 999.5}})}},
+         {Geometry::polygon, {ring_of({{996, 996}, {999.7, 1000}, {1010, 999.8}, {695, 453}})}},
+         {Geometry::polygon,
+          {ring_of({{998, 1270}, {1395, 999.7}, {999.95, 999.86}, {988, 1000}, {860, 988}})}}}},
+       {KN_CLASS_LINES}},
+      kTolerance,
+      false,
+      {0, 0, 2000, 2000}};
+  dense::Session session(data);
+  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
+  EXPECT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&data.extent, input, areas, output, nullptr,
+                                                  KN_OPTION_IDENTITY, KN_OPTION_PLANAR,
+                                                  KN_OPTION_PARTS_MULTI, 2, 15, nullptr),
+            KN_OK);
 }
 
 // ---- Random scenes

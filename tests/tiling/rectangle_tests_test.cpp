@@ -33,6 +33,28 @@ TEST(RectangleTests, TouchingTheBorderCounts) {
   }
 }
 
+TEST(RectangleTests, OnlyAnUnbrokenStayCounts) {
+  const struct {
+    const char* what;
+    Part line;
+    bool stays;
+  } cases[] = {
+      {"right through", {{5, 15}, {25, 15}}, true},
+      {"around a vertex inside", {{15, 25}, {15, 17}, {19, 17}}, true},
+      {"only through a corner", {{8, 13}, {13, 8}}, false},
+      {"twice, for a moment each",
+       {{12, 5}, {12, 12}, {5, 12}, {5, 18}, {14, 18}, {14, 25}},
+       false},
+      {"beside it", {{5, 21}, {25, 21}}, false},
+      {"up to its border", {{5, 15}, {10, 15}}, false},
+  };
+  for (const auto& expected : cases) {
+    const auto shape = memory_host::write_shape({Geometry::polyline, {expected.line}});
+    EXPECT_EQ(KN_Shape_Stays_In_Rectangle(shape.data(), kRectangle, 6), expected.stays)
+        << expected.what;
+  }
+}
+
 using AreaMeetsRectangle = HostSession;
 
 TEST_F(AreaMeetsRectangle, WhereverTheyHaveAPointInCommon) {

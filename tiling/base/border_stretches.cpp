@@ -183,22 +183,26 @@ class BorderSegments {
   BorderSegments(std::span<const Piece> pieces, double reach)
       : reach_(reach), tree_(gather(pieces)) {}
 
-  // Those that overlap a segment and go before it, in the order in which they begin.
+  // Those that overlap a segment and go before it, in the order in which they begin. Only a spare
+  // segment lies beyond its own tile, where others can have any stretch of it.
   std::vector<const Segment*> covers(const Segment& segment) {
     std::vector<const Segment*> covers;
     const Axis axis(*segment.from, *segment.to);
     const KN_Mbr box = box_of(*segment.from, *segment.to);
-    if (!may_lie_on_border(segment)) return covers;
+    const bool is_spare = segment.part->ends.is_spare;
+    if (!is_spare && !may_lie_on_border(segment)) return covers;
     tree_.find(KN_Mbr_Widened(box, reach_), found_);
     for (const int32_t position : found_) {
       const Segment& other = segments_[position];
-      if (!yields(*segment.part, *other.part) || !may_lie_on_border(other)) continue;
+      if (!yields(*segment.part, *other.part)) continue;
+      if (!is_spare && !may_lie_on_border(other)) continue;
       const double first = std::max(axis.along(*segment.from), axis.along(*other.from));
       const double last = std::min(axis.along(*segment.to), axis.along(*other.to));
       if (first >= last) continue;
+      // Along a slanted segment half as far as tiles may differ, for a line can pass beside itself.
       if (axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_ ||
-          (last - first > reach_ && are_close(axis, segment, other, first) &&
-           are_close(axis, segment, other, last)))
+          (last - first > reach_ &&
+           gap(axis, segment, other, first) + gap(axis, segment, other, last) <= reach_))
         covers.push_back(&other);
     }
     std::ranges::stable_sort(covers, {},
@@ -234,9 +238,9 @@ class BorderSegments {
   }
 
   // Where a line runs over itself, each tile has the stretch several times. So a cover counts but
-  // once for another tile. Answers whether it does.
-  bool take(const Segment& cover, int32_t tile, double first, double last) {
-    auto& taken = taken_[{&cover, tile}];
+  // once for another tile, and once for its spares. Answers whether it does.
+  bool take(const Segment& cover, const Part& part, double first, double last) {
+    auto& taken = taken_[{&cover, part.ends.is_spare ? -part.tile : part.tile}];
     for (const auto& [from, to] : taken)
       if (2 * (std::min(last, to) - std::max(first, from)) > last - first) return false;
     taken.push_back({first, last});
@@ -249,10 +253,9 @@ class BorderSegments {
     return segment.ends_part() || Axis(from, to).across(box_of(from, to)) <= reach_;
   }
 
-  // Only half as far as tiles may differ, for a line can pass beside itself.
-  bool are_close(const Axis& axis, const Segment& a, const Segment& b, double place) const {
-    return std::abs(axis.beside(*a.from, *a.to, place) - axis.beside(*b.from, *b.to, place)) <=
-           reach_ / 2;
+  // How far two segments lie apart at a place.
+  static double gap(const Axis& axis, const Segment& a, const Segment& b, double place) {
+    return std::abs(axis.beside(*a.from, *a.to, place) - axis.beside(*b.from, *b.to, place));
   }
 
   std::vector<KN_Mbr> gather(std::span<const Piece> pieces) {
@@ -308,7 +311,7 @@ class Cutter {
       const double reached = axis.along(*at);
       const double first = std::max(reached, axis.along(*cover->from));
       const double last = std::min(axis.along(*segment.to), axis.along(*cover->to));
-      if (first >= last || !border.take(*cover, whole_.tile, first, last)) continue;
+      if (first >= last || !border.take(*cover, whole_, first, last)) continue;
       if (first > reached) keep(*at, *cover->from, border);
       leave_out(cover->part->ends);
       at = cover->to;
@@ -357,55 +360,98 @@ class Cutter {
 
 // ---- Which pieces are compared
 
-// A piece and the lines among its sources.
+// Two tiles may differ about the areas at a stretch, and about which lines run together there. So
+// each piece is compared with all others of each of its lines.
 struct OfLine {
-  std::span<const KN_Source> lines;
-  KN_KeyGroup* group;
+  KN_Source line;
+  std::size_t piece;  // among the store's
 };
 
-// Two tiles may differ about the areas at a stretch, so these do not tell pieces apart.
-std::vector<OfLine> by_line(KN_TileOutputStore& store) {
-  std::vector<std::span<const KN_Source>> lines(store.group_counter + 1);
-  for (const auto& [sources, stored] : store.groups)
-    lines[stored.number] = {sources.begin(),
-                            std::ranges::find_if(sources, &KN_Source::is_sided_area)};
-  std::vector<OfLine> pieces;
-  for (KN_KeyGroup& group : store.key_groups) pieces.push_back({lines[group.key], &group});
-  std::ranges::stable_sort(pieces, [](const OfLine& a, const OfLine& b) {
-    return std::ranges::lexicographical_compare(a.lines, b.lines);
-  });
-  return pieces;
-}
+class Comparison {
+ public:
+  Comparison(KN_TileOutputStore& store, KN_ClassImage& seam)
+      : store_(store),
+        reach_(kTileDrift * seam.graph->params.xy_tolerance),
+        writer_(&seam, nullptr, nullptr, nullptr, nullptr),
+        lines_(store.key_groups.size()) {}
 
-void leave_out_repeats(KN_ResultWriter& writer, KN_TileOutputStore& store,
-                       std::span<const OfLine> groups, double reach) {
-  std::vector<Piece> pieces;
-  for (const OfLine& one : groups) pieces.push_back(read_piece(writer, store, *one.group));
-  BorderSegments border(pieces, reach);
-  for (const Piece& piece : pieces) {
-    std::vector<Part> left;
-    bool changed = false;
-    for (const Part& part : piece.parts) {
-      const bool upright = !part.vertices.empty() && length_of(part) == 0;
-      changed |= (upright && border.repeat_upright(part)) || Cutter(part, reach, left).cut(border);
+  void run() {
+    const std::vector<OfLine> pieces = by_line();
+    for (auto first = pieces.begin(); first != pieces.end();) {
+      const auto end = std::find_if(first, pieces.end(),
+                                    [&](const OfLine& next) { return next.line != first->line; });
+      if (end - first > 1) compare({first, end});
+      KN_ResultWriter_Poll(writer_);
+      first = end;
     }
-    if (changed) replace_parts(writer, store, piece, left);
+    for (const auto& [piece, covered] : covered_)
+      if (covered.lines == lines_[piece])
+        replace_parts(writer_, store_, {store_.key_groups[piece], covered.header}, covered.left);
   }
-}
+
+ private:
+  // Where lines run together, a stretch stays as long as one of them needs it.
+  struct Covered {
+    KN_ResultHeader header;
+    int32_t lines = 0;  // for which other pieces cover some of it
+    double length = 0;  // of what is left for the line that needs most
+    std::vector<Part> left = {};
+  };
+
+  std::vector<OfLine> by_line() {
+    std::vector<std::vector<KN_Source>> lines(store_.group_counter + 1);
+    for (const auto& [sources, stored] : store_.groups) {
+      std::vector<KN_Source>& of_group = lines[stored.number];
+      of_group.assign(sources.begin(), std::ranges::find_if(sources, &KN_Source::is_sided_area));
+      of_group.erase(std::ranges::unique(of_group).begin(), of_group.end());
+    }
+    std::vector<OfLine> pieces;
+    for (std::size_t piece = 0; piece < lines_.size(); ++piece) {
+      const std::vector<KN_Source>& of_piece = lines[store_.key_groups[piece].key];
+      lines_[piece] = static_cast<int32_t>(of_piece.size());
+      for (const KN_Source& line : of_piece) pieces.push_back({line, piece});
+    }
+    std::ranges::stable_sort(pieces, {}, &OfLine::line);
+    return pieces;
+  }
+
+  void compare(std::span<const OfLine> of_line) {
+    std::vector<Piece> pieces;
+    for (const OfLine& one : of_line)
+      pieces.push_back(read_piece(writer_, store_, store_.key_groups[one.piece]));
+    BorderSegments border(pieces, reach_);
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      std::vector<Part> left;
+      bool changed = false;
+      for (const Part& part : pieces[i].parts) {
+        const bool upright = !part.vertices.empty() && length_of(part) == 0;
+        changed |=
+            (upright && border.repeat_upright(part)) || Cutter(part, reach_, left).cut(border);
+      }
+      if (changed) note(of_line[i].piece, pieces[i], std::move(left));
+    }
+  }
+
+  void note(std::size_t piece, const Piece& whole, std::vector<Part> left) {
+    Covered& covered = covered_.try_emplace(piece, Covered{whole.header}).first->second;
+    ++covered.lines;
+    double length = 0;
+    for (const Part& part : left) length += length_of(part);
+    if (length < covered.length) return;
+    covered.length = length;
+    covered.left = std::move(left);
+  }
+
+  KN_TileOutputStore& store_;
+  const double reach_;
+  KN_ResultWriter writer_;
+  std::vector<int32_t> lines_;  // of each piece
+  std::map<std::size_t, Covered> covered_;
+};
 
 }  // namespace
 
 void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam) {
-  KN_ResultWriter writer(&seam, nullptr, nullptr, nullptr, nullptr);
-  const double reach = kTileDrift * seam.graph->params.xy_tolerance;
-  const std::vector<OfLine> pieces = by_line(store);
-  for (auto first = pieces.begin(); first != pieces.end();) {
-    const auto end = std::find_if(first, pieces.end(), [&](const OfLine& next) {
-      return !std::ranges::equal(next.lines, first->lines);
-    });
-    if (end - first > 1) leave_out_repeats(writer, store, {first, end}, reach);
-    KN_ResultWriter_Poll(writer);
-    first = end;
-  }
+  Comparison(store, seam).run();
   KN_ClassImage_Finish_Tables(seam);
 }

@@ -13,6 +13,13 @@ constexpr double kTileReach = kInfluence;
 // up to so far apart.
 constexpr double kTileDrift = 3;
 
+// Where a line runs so far along a border within that distance, two tiles may each leave it to the
+// other.
+constexpr double kFlatLength = 30;
+
+// So far beyond a border it is looked at once more.
+constexpr double kSpareReach = 5;
+
 // What lies so far inside a tile, no other has loaded: a little more than it reaches.
 constexpr double kClearance = kTileReach + 2;
 
