@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -205,12 +206,41 @@ int32_t make_planar(SeamRun& run) {
   return ov_crack_cluster(run.work, {.repels = false});
 }
 
+// Nothing for segments that cross.
+std::optional<int32_t> try_classify(OvWorkArea& work) {
+  try {
+    return ov_classify_run(work);
+  } catch (const KN_RunEnd& end) {
+    if (end.status != OV_STORE_CONTRADICTION) throw;
+    return {};
+  }
+}
+
+// In a dense spot the last cut can move a segment over another one. One such spot is no reason to
+// fail: its pieces are cut once more, and if that is in vain they stay as the tiles gave them.
+int32_t classify(SeamRun& run) {
+  constexpr int32_t kMostPasses = 10;
+  if (const auto status = try_classify(run.work)) return *status;
+
+  if (const int32_t status = load_group(run)) return status;
+  if (const int32_t status = make_planar(run)) return status;
+  for (int32_t pass = 0; pass < kMostPasses && ov_crack_crossings(run.work); ++pass) {
+  }
+  if (const auto status = try_classify(run.work)) return *status;
+
+  if (run.kind.repeats_groups)
+    return run.group.size() > 1 ? OV_OUTPUT_SPLIT : OV_STORE_CONTRADICTION;
+  const int32_t status = load_group(run);
+  run.work.store.rules.select_all = true;
+  return status;
+}
+
 int32_t dissolve_group(SeamRun& run) {
   if (const int32_t status = load_group(run)) return status;
   if (const int32_t status = count_group(run)) return status;
   if (run.group.size() > 1)
     if (const int32_t status = make_planar(run)) return status;
-  if (const int32_t status = ov_classify_run(run.work)) return status;
+  if (const int32_t status = classify(run)) return status;
   run.work.labels.*run.kind.label = run.group.front().key;
   return run.kind.write(run);
 }
