@@ -78,6 +78,25 @@ int64_t lay_cells(int64_t minimum, int64_t maximum, int64_t spacing, double tole
   return (cells + kBlockSide - 1) / kBlockSide * kBlockSide;
 }
 
+// Lays cells of the width that the grid was given, from a border on that all such grids share.
+// False where they would be too many.
+bool lay_given_cells(OvUniformGrid& grid, double tolerance) {
+  const int64_t margin = ov_to_integer(2 * tolerance + 1);
+  const int64_t spacing = std::max({grid.x_spacing, grid.y_spacing, margin});
+  const auto lay = [&](int64_t minimum, int64_t maximum, int64_t& offset) {
+    offset = (1 - (minimum - margin) / spacing) * spacing;
+    const int64_t cells = (offset + maximum + margin) / spacing + 1;
+    return (cells + kBlockSide - 1) / kBlockSide * kBlockSide;
+  };
+  const int64_t columns = lay(grid.extent.xmin, grid.extent.xmax, grid.x_offset);
+  const int64_t rows = lay(grid.extent.ymin, grid.extent.ymax, grid.y_offset);
+  if (columns > kMaxCells || rows > kMaxCells) return false;
+  grid.x_spacing = grid.y_spacing = spacing;
+  grid.columns = static_cast<int32_t>(columns);
+  grid.rows = static_cast<int32_t>(rows);
+  return true;
+}
+
 void print(const OvWorkArea& work) {
   const OvUniformGrid& grid = work.grid;
   KN_Log_Section(work.log, "UNIFORM GRID");
@@ -94,7 +113,9 @@ void choose_cells(OvWorkArea& work) {
   OvUniformGrid& grid = work.grid;
   const OvParamBlock& params = *work.params;
   const double tolerance = params.cluster_tolerance;
-  for (int32_t attempt = 1; grid.segments > 0; ++attempt) {
+  const bool is_given = grid.columns == 0 && grid.x_spacing > 0 && grid.segments > 0;
+  const bool is_laid = is_given && lay_given_cells(grid, tolerance);
+  for (int32_t attempt = 1; grid.segments > 0 && !is_laid; ++attempt) {
     balance_sums(grid, tolerance);
     choose_spacing(grid, tolerance, params.grid_refined);
     if (attempt >= kMaxAttempts) widen_cells(grid);

@@ -22,9 +22,9 @@ struct OvUniformGrid {
   double sum_x, sum_y;  // of the segments' extents
   int32_t segments;
 
-  int32_t columns, rows;  // 0 until sized
-  int64_t x_spacing, y_spacing;
-  int64_t x_offset, y_offset;  // added to a coordinate before dividing by the spacing
+  int32_t columns, rows;         // 0 until sized
+  int64_t x_spacing, y_spacing;  // kept where given before; cells then begin at multiples
+  int64_t x_offset, y_offset;    // added to a coordinate before dividing by the spacing
 };
 
 void ov_ugrid_clear(OvUniformGrid& grid);  // no segment yet; the cells stay as they are

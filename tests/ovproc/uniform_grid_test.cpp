@@ -71,6 +71,24 @@ TEST(UniformGrid, GrowsWithTheTolerance) {
   EXPECT_EQ(run.work.grid.columns % 32, 0);
 }
 
+// They come upon the same crossings in the same order.
+TEST(UniformGrid, RunsOverPartsOfAnExtentCanShareTheirCells) {
+  for (const int64_t start : {-730, 0, 40, 12'345}) {
+    SegmentRun run;
+    run.work.grid.x_spacing = 100;
+    run.add({start, start}, {start + 1000, start + 10});
+    run.add({start, start + 990}, {start + 20, start + 1000});
+    ov_ugrid_size(run.work);
+    const OvUniformGrid& grid = run.work.grid;
+    EXPECT_EQ(grid.x_spacing, 100);
+    EXPECT_EQ(grid.y_spacing, 100);
+    EXPECT_EQ(grid.x_offset % 100, 0);
+    EXPECT_EQ(grid.y_offset % 100, 0);
+    EXPECT_LT(ov_ugrid_cell(grid, {start, start}).column,
+              ov_ugrid_cell(grid, {start + 1000, start}).column - 8);
+  }
+}
+
 // Short segments far apart on a flat extent ask for more cells than a row can hold.
 TEST(UniformGrid, CellsAreWidenedUntilTheyFit) {
   for (const int64_t width : {int64_t{1} << 30, int64_t{1} << 50}) {

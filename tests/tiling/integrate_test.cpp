@@ -524,6 +524,39 @@ TEST(IntegrationLaws, AFailureOfAnyCallbackComesBackAndLeavesNothingBehind) {
   }
 }
 
+// Outlines cross each other at flat angles, and chunks round such places otherwise.
+TEST(ChunkedArcs, CloseEveryOutline) {
+  const std::vector<Part> scenes[] = {{{{5.001, 50}, {27.498, 50.002}, {27.499, 27.499}},
+                                       {{4.999, 27.498}, {4.999, 49.998}, {27.501, 27.502}},
+                                       {{5.002, 94.999}, {27.498, 94.999}, {27.499, 50.001}},
+                                       {{27.501, 27.502}, {27.499, 50.001}, {50, 27.501}},
+                                       {{50, 50.002}, {94.998, 50.002}, {95, 27.5}}},
+                                      {{{27.499, 27.502}, {27.499, 72.499}, {94.998, 94.998}},
+                                       {{50.002, 27.502}, {72.501, 94.997}, {95, 27.498}},
+                                       {{72.502, 4.998}, {27.501, 27.498}, {50, 50.003}}}};
+  for (const std::vector<Part>& rings : scenes) {
+    for (const Form form : {Form::chunked_sides, Form::chunked_with_arcs}) {
+      Scene scene;
+      scene.host.params.xy_scale = 100'000;
+      for (Part ring : rings) {
+        ring.push_back(ring[0]);
+        scene.put(scene.of_type(1).features.empty() ? 1 : 2, {ring});
+      }
+      ASSERT_EQ(scene.run({form, 4, 6, {0, 0, 100, 100}}), KN_OK);
+      std::map<std::tuple<std::string, double, double>, int> ends;
+      for (const auto& [id, arc] : scene.arcs->features) {
+        const Part part = stored_shape(arc).parts[0];
+        for (const memory_host::Row& row : arc.rows)
+          if (value_in<int32_t>(row, "$SideCode") == 0)
+            for (const Vertex& end : {part.front(), part.back()})
+              ++ends[{value_in<std::string>(row, "name"), end.x, end.y}];
+      }
+      EXPECT_FALSE(ends.empty());
+      for (const auto& [end, arcs] : ends) EXPECT_EQ(arcs % 2, 0) << std::get<0>(end);
+    }
+  }
+}
+
 // The second line lies in the first chunk, the first one does not.
 TEST(ChunkedArcs, TakeRowsAndHeightsFromTheFirstClass) {
   for (const Form form : {Form::whole_with_arcs, Form::chunked_with_arcs}) {

@@ -101,6 +101,12 @@ void KN_TileFeatureIndex_Add_Split_Feature(KN_TileFeatureIndex& index, const KN_
   }
 }
 
+KN_Mbr KN_TileFeatureIndex_Envelope(const KN_TileFeatureIndex& index, int32_t class_number,
+                                    int64_t id) {
+  return std::ranges::lower_bound(index.features, std::pair(class_number, id), {}, key_of)
+      ->envelope;
+}
+
 const KN_TileMembers& KN_TileFeatureIndex_Find_Tile(const KN_TileFeatureIndex& index,
                                                     int32_t tile) {
   static const KN_TileMembers none;

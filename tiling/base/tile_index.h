@@ -62,6 +62,10 @@ void KN_TileFeatureIndex_Add_Split_Feature(KN_TileFeatureIndex& index, const KN_
 
 // ---- Questions
 
+// Of a feature that the index has. None may have joined since the tiles were assigned.
+KN_Mbr KN_TileFeatureIndex_Envelope(const KN_TileFeatureIndex& index, int32_t class_number,
+                                    int64_t id);
+
 // A tile that the index does not know has no members.
 const KN_TileMembers& KN_TileFeatureIndex_Find_Tile(const KN_TileFeatureIndex& index, int32_t tile);
 
