@@ -51,8 +51,11 @@ int32_t top_level(const Cut& cut, const KN_Mbr& envelope) {
   return level;
 }
 
-// Whether a run would have to take away half of the segments in a tile to make the piece fit.
+// Whether a run would have to take away half of the segments in a tile to make the piece fit. A
+// piece with Z is run all the same: the edges that it gets along the tile have a height in between
+// where the next tiles have their corners.
 bool is_surely_too_large(const Cut& cut, const KN_Feature& piece, const KN_Mbr& tile) {
+  if (KN_Shape_Read_Layout(piece.shape).has_z) return false;
   int32_t inside = 0, all = 0;
   KN_Check(KN_Shape_Count_Segments_In_Rectangle(piece.shape, tile, inside, all));
   return inside / 2 > cut.most_segments;

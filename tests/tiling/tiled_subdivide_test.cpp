@@ -1,3 +1,4 @@
+#include "tests/support/slope.h"
 #include "tests/tiling/region_scene.h"
 
 namespace {
@@ -89,6 +90,25 @@ TEST(TiledSubdivide, OneAreaShowsItsFinishedTiles) {
   expect_alike(scene.rings(scene.tiles), {625, 625, 625, 625, 2500, 2500, 2500}, 1e-6);
   EXPECT_EQ(scene.rings(scene.output), scene.rings(scene.tiles));
   EXPECT_EQ(cut(3, 2).code, 169);
+}
+
+// An edge along the first tiles runs from one outline to the other, so it has heights in between.
+TEST(TiledSubdivide, TheCornersOfLaterTilesOnAnEdgeGetItsHeight) {
+  SubdivideScene scene;
+  scene.input.has_z = scene.output.has_z = true;
+  Part hole = outline(box(20, 20, 44, 44), 2);
+  std::ranges::reverse(hole);
+  memory_host::Shape frame{Geometry::polygon,
+                           {on_slope(outline(box(0, 0, 64, 64), 2)), on_slope(hole)}};
+  frame.has_z = true;
+  scene.input.add(frame);
+  ASSERT_EQ(scene.subdivide(12, 8), KN_OK);
+  int corners = 0;
+  for (const auto& [id, piece] : scene.output.features)
+    for (const Part& ring : stored_shape(piece).parts)
+      for (const memory_host::Vertex& at : ring)
+        if (at.x == 32 && at.y == 16) corners += std::abs(at.z - on_slope({at})[0].z) < 0.01;
+  EXPECT_GE(corners, 2);
 }
 
 TEST(TiledSubdivide, AnyFailureOfTheHostComesBack) {
