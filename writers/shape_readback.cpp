@@ -1,9 +1,11 @@
 #include "writers/shape_readback.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "request/shape_builder.h"
 #include "runtime/out_of_memory.h"
@@ -18,6 +20,48 @@ KN_ShapeWords assembled_shape(KN_ResultWriter& writer, uint32_t type, int32_t si
       KN_Assembly_Make_Shape(writer.assembly, type, writer.shape_room, writer.memory_cache);
   const int64_t words = KN_Shape_Read_Layout(shape).words;
   return KN_Insert_At_Site(site, [&] { return KN_ShapeWords(shape, shape + words); });
+}
+
+template <class Value>
+void move_value(KN_GeometryArray<Value>& values, int32_t from, int32_t to) {
+  if (from < values.count) values.set(to, values[from]);
+}
+
+// With spread heights a vertex comes once for each feature that passes it, and many have the same
+// height. Each height stays once for each visit of the outline.
+void drop_repeated_heights(KN_Assembly& assembly) {
+  std::vector<int32_t> place(assembly.points());  // of each vertex among those that stay
+  int32_t kept = 0, visit = 0, part = 0;
+  const auto is_new = [&](int32_t vertex) {
+    for (int32_t i = visit; i < kept; ++i)
+      if (assembly.z[i] == assembly.z[vertex]) return false;
+    return true;
+  };
+  for (int32_t i = 0; i < assembly.points(); ++i) {
+    const KN_CoordPair at = assembly.xy[i];
+    const bool starts_part = part < assembly.parts() && assembly.part_starts[part] == i;
+    if (starts_part) assembly.part_starts.set(part++, kept);
+    if (starts_part || at.x != assembly.xy[kept - 1].x || at.y != assembly.xy[kept - 1].y)
+      visit = kept;
+    if (i >= assembly.z.count || is_new(i)) {
+      move_value(assembly.xy, i, kept);
+      move_value(assembly.z, i, kept);
+      move_value(assembly.m, i, kept);
+      move_value(assembly.ids, i, kept);
+      ++kept;
+    }
+    place[i] = kept - 1;
+  }
+  for (int32_t i = 0; i < assembly.parentage.count; ++i) {
+    KN_ParentageTuple tuple = assembly.parentage[i];
+    const int32_t end = place[tuple.first - 1 + tuple.segments];
+    tuple.first = place[tuple.first - 1] + 1;
+    tuple.segments = end + 1 - tuple.first;
+    assembly.parentage.set(i, tuple);
+  }
+  assembly.xy.count = kept;
+  for (int32_t* count : {&assembly.z.count, &assembly.m.count, &assembly.ids.count})
+    *count = std::min(*count, kept);
 }
 
 double assembled_length(const KN_Assembly& assembly) {
@@ -68,6 +112,9 @@ KN_ShapeWords KN_ResultWriter_Read_Polygon_Shape(KN_ResultWriter& writer, const 
   KN_Write_Each_Record(writer, suffix, [&](int32_t, const KN_ResultHeader& header) {
     KN_ResultWriter_Assemble_Feature(writer, header);
   });
+  const bool keeps_upright_lines = writer.request->control.GraphKindFlag;
+  if (writer.methods.z == KN_ADJUST_SPREAD && !keeps_upright_lines)
+    drop_repeated_heights(writer.assembly);
   return assembled_shape(writer, type, kPolygonSite);
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <numbers>
 #include <set>
 
@@ -238,6 +239,22 @@ TEST_F(ShapeSimplify, APartOfNoLengthStaysOnlyWithSpreadHeights) {
   EXPECT_EQ(simplified(shape, kLines).parts.size(), 1u);
   ASSERT_EQ(KN_Context_Set_Z_AdjustmentMethod(context, KN_ADJUST_SPREAD), KN_OK);
   EXPECT_EQ(text(simplified(shape, kLines)), "(0 0 1, 9 0 1)(5 5 1, 5 5 2)");
+}
+
+TEST_F(ShapeSimplify, SpreadsDifferentHeightsOnly) {
+  ASSERT_EQ(KN_Context_Set_Z_AdjustmentMethod(context, KN_ADJUST_SPREAD), KN_OK);
+  Shape shape = polygon({square(0, 0, 10)});
+  shape.has_z = true;
+  for (Vertex& at : shape.parts[0]) at.z = 1;
+  for (const KN_STYPE kind : {kAreas, kPlanarLines})
+    EXPECT_EQ(vertices(simplified(shape, kind)).size(), 5u) << kind;
+
+  // Where two squares meet, each vertex has both heights.
+  shape.parts.push_back(square(10, 0, 10));
+  for (Vertex& at : shape.parts[1]) at.z = 2;
+  std::map<std::pair<double, double>, int> visits;
+  for (const Vertex& at : vertices(simplified(shape, kAreas))) ++visits[{at.x, at.z}];
+  for (const double height : {1, 2}) EXPECT_EQ(visits[std::pair(10., height)], 2) << height;
 }
 
 TEST_F(ShapeSimplify, ParentageFollowsTheSegments) {
