@@ -121,12 +121,15 @@ void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION par
   const auto fewer = KN_Buffer_New_Cache(op);
   const KN_Mbr& extent = op.graph.params.extent;
   const double reach = kTileReach * KN_Tile_Tolerance(op.graph);
-  KN_Areas_Dissolve_Batches({op.context, op.graph, op.staged, op.target}, std::max(op.tracks, 1),
-                            areas, all, [&](KN_Feature& area) {
-                              area.id = fewer->largest_id + 1;
-                              knfeaturecache_Add_Feature(*fewer, area);
-                              KN_FeatureBoxIndex_Add_Buffered(merged, extent, area, reach);
-                            });
+  KN_ParentageNumbers numbers;
+  KN_Areas_Dissolve_Batches(
+      {op.context, op.graph, op.staged, op.target},
+      {.areas = areas, .index = all, .numbers = &numbers, .tracks = std::max(op.tracks, 1)},
+      [&](KN_Feature& area) {
+        area.id = fewer->largest_id + 1;
+        knfeaturecache_Add_Feature(*fewer, area);
+        KN_FeatureBoxIndex_Add_Buffered(merged, extent, area, reach);
+      });
   KN_Areas_Dissolve_Tiled_Core({.extent = extent,
                                 .input = *fewer,
                                 .index = merged,
@@ -135,6 +138,7 @@ void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION par
                                 .start_level = kStartLevel,
                                 .bottom_level = kDissolveLevels,
                                 .queue = into,
+                                .numbers = &numbers,
                                 .most_tile_segments = kMostTileSegments});
   discard(*fewer);
 }

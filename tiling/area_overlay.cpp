@@ -176,6 +176,8 @@ KN_SeamDissolve describe_seams(const Overlay& job, KN_ClassImage& seams, knfeatu
       .seam = seams, .kind = KN_FTYPE_AREA, .setup = KN_Setup::Area_Seam_Dissolve, .write = write};
 }
 
+// ---- Clips of heaps, in batches
+
 // The batches refuse a clip that finds nothing to do. Here it gives nothing, as it does with tiles.
 template <class Batches>
 KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& run) {
@@ -187,10 +189,26 @@ KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& ru
   return finds_nothing && !watch.host_refused() ? KN_OK : status;
 }
 
+// Alike areas have to run in batches. Scattered heaps are only faster there, so a host must not see
+// the difference: that takes areas that are wanted whole, which is not planar, and whose overlay
+// has nothing that batches would drop.
+enum class Heaps { none, alike, scattered };
+
+bool suits_batches(const Overlay& job, const KN_Mbr& extent) {
+  bool suits = true;
+  KN_Read_Class_While(
+      job.overlay, KN_Search_In(extent).get(), KN_RETRIEVAL_ENVELOPE, [&](const KN_Feature& area) {
+        const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape);
+        const bool has_values = layout.has_z || layout.has_m || layout.has_ids;
+        suits = !area.parentage &&
+                (!has_values || KN_Mbr_Contains(extent, KN_Shape_Box(area.shape, layout)));
+        return suits;
+      });
+  return suits;
+}
+
 // ---- In sequence
 
-// Scattered heaps go to the batches only where the host wants the areas whole: those are not
-// planar.
 bool has_heaps(const Overlay& job, const KN_Mbr& extent) {
   constexpr std::size_t kMostSampled = 1'000'000;  // of a planet's buildings
   const KN_SearchArea searched = KN_Search_In(extent);
@@ -202,7 +220,7 @@ bool has_heaps(const Overlay& job, const KN_Mbr& extent) {
     });
     return KN_Areas_Lie_Mostly_In_Heaps(boxes);
   };
-  return !job.options.planar() && (lies_in_heaps(job.input) || lies_in_heaps(job.overlay));
+  return lies_in_heaps(job.input) || lies_in_heaps(job.overlay);
 }
 
 void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& call) {
@@ -231,8 +249,13 @@ KN_Status overlay_in_sequence(const KN_TiledCall& call) {
     if (job.options.type == KN_OPTION_CLIP) {
       const KN_OverlapStatus overlap = KN_Input_Stats_Overlap_Test_SEQ(job.input, &extent);
       if (overlap == KN_OVERLAP_NO_INPUT) return KN_OK;
-      if (overlap == KN_OVERLAP_HEAVY || overlap == KN_OVERLAP_ALIKE || has_heaps(job, extent))
+      if (overlap == KN_OVERLAP_HEAVY || overlap == KN_OVERLAP_ALIKE)
         return clip_in_batches(job, &extent, KN_Areas_Clip_With_Areas_Batched_SEQ);
+      if (!job.options.planar() && !call.tile_class && has_heaps(job, extent) &&
+          suits_batches(job, extent)) {
+        KN_Check(clip_in_batches(job, &extent, KN_Areas_Clip_In_Extent_Batched_SEQ));
+        return KN_OK;
+      }
     }
     run_tiles(job, extent, call);
     return KN_OK;
@@ -263,9 +286,9 @@ bool has_heaps(const KN_TileFeatureIndex& index) {
   return KN_Areas_Lie_Mostly_In_Heaps(input) || KN_Areas_Lie_Mostly_In_Heaps(overlay);
 }
 
-// False, before any output, for a clip one of whose classes turns out to lie in heaps.
-bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
-                KN_OverlapStatus overlap) {
+// Stops before any output when one of a clip's classes turns out to lie in heaps.
+Heaps run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
+                 KN_OverlapStatus overlap) {
   KN_Context& context = job.context();
   limit_feature_size(context);
   const KN_OperationSlot input_slot(context, kInputSlot), queue_slot(context, kQueueSlot),
@@ -279,8 +302,9 @@ bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
     KN_Log_Print(KN_Log_Stream(), " -- Max sequence duplicated features: %d\n", alike);
   const bool clips = job.options.type == KN_OPTION_CLIP;
   context.memory.parallel_tiling = clips || alike <= kMostAlikeFeatures;
-  if (clips && (alike > kMostAlikeFeatures || (!job.options.planar() && has_heaps(cached.index))))
-    return false;
+  if (clips && alike > kMostAlikeFeatures) return Heaps::alike;
+  if (clips && !job.options.planar() && has_heaps(cached.index) && suits_batches(job, extent))
+    return Heaps::scattered;
 
   knfeaturecache queue(job.output, context, kQueueSlot);
   KN_SeamImage seams(job.graph(), {KN_FTYPE_AREA});
@@ -308,7 +332,7 @@ bool run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
   write_gaps(ground.get(), job.output);
   KN_Tracks_Drain(queue, true, KN_STATUS_AREA_DRAIN);
   KN_TileTree_Print_Summary(tree);
-  return true;
+  return Heaps::none;
 }
 
 KN_Status overlay_on_tracks(int32_t tracks, const KN_TiledCall& call, KN_OverlapStatus overlap) {
@@ -323,9 +347,13 @@ KN_Status overlay_on_tracks(int32_t tracks, const KN_TiledCall& call, KN_Overlap
     const bool clips = job.options.type == KN_OPTION_CLIP;
     if (clips) overlap = KN_Input_Stats_Overlap_Test_PRL(job.input, call.extent);
     if (clips && overlap == KN_OVERLAP_NO_INPUT) return KN_OK;
-    const bool heaped = clips && overlap == KN_OVERLAP_HEAVY;
-    if (!heaped && run_tracks(job, tracks, call, overlap)) return KN_OK;
-    return clip_in_batches(job, call.extent, KN_Areas_Clip_With_Areas_Batched_PRL);
+    const bool heavy = clips && overlap == KN_OVERLAP_HEAVY;
+    const Heaps heaps = heavy ? Heaps::alike : run_tracks(job, tracks, call, overlap);
+    if (heaps == Heaps::alike)
+      return clip_in_batches(job, call.extent, KN_Areas_Clip_With_Areas_Batched_PRL);
+    if (heaps == Heaps::scattered)
+      KN_Check(clip_in_batches(job, call.extent, KN_Areas_Clip_In_Extent_Batched_PRL));
+    return KN_OK;
   });
 }
 

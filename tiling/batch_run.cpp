@@ -132,15 +132,19 @@ void KN_BatchOutput::add_at_once(KN_Feature& feature) {
 }
 
 void KN_BatchOutput::drain(KN_STATUS refusal) {
+  const auto check = [refusal](const KN_Status& answer) {
+    if (!answer.ok() && refusal) throw refusal;
+    KN_Check(answer);
+  };
   knfeaturecache_Finish(cache_);
   for (const auto& [first_entry, ids] : staged_) {
     for (const int64_t id : ids) {
       KN_Feature* const feature = knfeaturecache_Get_Feature(cache_, id);
       if (!feature) continue;
-      if (!KN_Fid_Get_New(cls().graph->context, &cls(), &feature->id).ok()) throw refusal;
+      check(KN_Fid_Get_New(cls().graph->context, &cls(), &feature->id));
       feature->second_id = 0;
       reached_host_ = true;
-      if (!KN_Class_Add_Feature(&cls(), feature).ok()) throw refusal;
+      check(KN_Class_Add_Feature(&cls(), feature));
     }
   }
 }

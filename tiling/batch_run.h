@@ -33,7 +33,7 @@ class KN_BatchOutput {
   void add_at_once(KN_Feature& feature);
 
   // Adds what was staged under new identifiers, by the batches' first entries and within a batch as
-  // it was written. Throws `refusal` in place of a failure of the host.
+  // it was written. Throws `refusal`, unless that is 0, in place of a failure of the host.
   void drain(KN_STATUS refusal);
 
  private:

@@ -14,6 +14,8 @@
 #include "tiling/batch_run.h"
 #include "tiling/heaps.h"
 #include "tiling/merge.h"
+#include "tiling/tile_run.h"
+#include "writers/area_overlay.h"
 
 namespace {
 
@@ -91,6 +93,7 @@ struct Call {
   KN_Class &input, &areas, &output;
   KN_OPTION type, parts;
   int32_t track_count = 1;
+  bool stands_for_tiles = false;
 
   bool has_points() const { return form.input.kind == KN_FTYPE_POINT; }
   bool multi_part() const { return parts != KN_OPTION_PARTS_SINGLE; }
@@ -128,12 +131,33 @@ void dissolve_areas(const Call& call, knfeaturecache& areas, const KN_FeatureBox
   KN_Graph& graph = *call.areas.graph;
   const KN_BufferTarget target{call.areas, areas.has_z, areas.has_m};
   knfeaturecache merged(call.areas, call.form.input_slot);
-  KN_Areas_Dissolve_Batches({*graph.context, graph, areas.description, target}, 1, areas, index,
-                            [&](KN_Feature& area) {
+  KN_Areas_Dissolve_Batches({*graph.context, graph, areas.description, target},
+                            {.areas = areas, .index = index}, [&](KN_Feature& area) {
                               area.id = merged.largest_id + 1;
                               knfeaturecache_Add_Feature(merged, area);
                             });
   KN_Check(KN_Areas_Dissolve_FeatureCache(call.areas, merged, dissolved));
+}
+
+// What has been dissolved is one area.
+void cut_at_extent(const Call& call, knfeaturecache& dissolved, knfeaturecache& cut) {
+  KN_Graph& graph = *call.areas.graph;
+  KN_Context& context = *graph.context;
+  const KN_OperationSlot slot(context, kBatchSlot);
+  KN_BatchList whole;
+  KN_BatchList_Add(whole, dissolved.largest_id, 1);
+  knfeaturecache_Finish(dissolved);
+  const auto image = KN_Batch_Load(context, dissolved, whole, {0, 0});
+  const auto frame = KN_Tile_Frame_Image(context, graph, *call.area);
+  const auto request = KN_Run_Setup(KN_Setup::Areas_Clip_Areas_Batched,
+                                    {.images = {image.get(), frame.get()}, .option = call.type});
+  const auto writer = KN_New_Writer(*request, *image, frame.get());
+  KN_Write_Start(*writer, call.areas);
+  KN_Write_Areas_Overlay_NonPlanar(*writer, true, [&](KN_ResultWriter&) {
+    writer->feature.id = cut.largest_id + 1;
+    knfeaturecache_Add_Feature(cut, writer->feature);
+    KN_ResultWriter_Release_Feature(*writer);
+  });
 }
 
 void check_size(const Call& call, const knfeaturecache& areas) {
@@ -213,14 +237,21 @@ void overlay_in_batches(const Call& call, KN_Context& context, bool& reached_hos
     dissolved.emplace(call.areas, form.input_slot);
     dissolve_areas(call, fetched, index, *dissolved);
   }
-  knfeaturecache& areas = dissolved ? *dissolved : fetched;
+  KN_Mbr box = fetched.image->extent;
+  std::optional<knfeaturecache> cut;
+  if (call.stands_for_tiles && dissolved->features && !KN_Mbr_Contains(*call.area, box)) {
+    cut.emplace(call.areas, form.input_slot);
+    cut_at_extent(call, *dissolved, *cut);
+    box = KN_Mbr_Intersection(*call.area, box);
+  }
+  knfeaturecache& areas = cut ? *cut : dissolved ? *dissolved : fetched;
 
   // In sequence, missing input is reported first.
   if (form.loop == tracks) check_size(call, areas);
 
   // What lies within the tolerance of the outermost outline is on it too.
   const double reach = kTileReach * call.input.graph->params.xy_tolerance;
-  KN_BatchList list = fetch_input(call, KN_Mbr_Widened(fetched.image->extent, reach), input);
+  KN_BatchList list = fetch_input(call, KN_Mbr_Widened(box, reach), input);
   if (form.loop != tracks) check_size(call, areas);
 
   KN_BatchTable table = plan(call, list, areas.segments);
@@ -228,7 +259,7 @@ void overlay_in_batches(const Call& call, KN_Context& context, bool& reached_hos
 
   std::optional<KN_ProfileScope> clock;
   if (call.has_points()) clock.emplace("finaloutput");
-  output.drain(form.refused_result);
+  output.drain(call.stands_for_tiles ? KN_STATUS{} : form.refused_result);
 }
 
 KN_BatchedResult run_form(const Call& call) {
@@ -256,6 +287,18 @@ KN_BatchedResult KN_Areas_Clip_With_Areas_Batched_PRL(const KN_Mbr* area, KN_Cla
                                                       KN_Class& areas, KN_Class& output,
                                                       KN_OPTION parts) {
   return run_form({kAreaClipInWaves, area, input, areas, output, KN_OPTION_CLIP, parts});
+}
+
+KN_BatchedResult KN_Areas_Clip_In_Extent_Batched_SEQ(const KN_Mbr* extent, KN_Class& input,
+                                                     KN_Class& areas, KN_Class& output,
+                                                     KN_OPTION parts) {
+  return run_form({kAreaClip, extent, input, areas, output, KN_OPTION_CLIP, parts, 1, true});
+}
+
+KN_BatchedResult KN_Areas_Clip_In_Extent_Batched_PRL(const KN_Mbr* extent, KN_Class& input,
+                                                     KN_Class& areas, KN_Class& output,
+                                                     KN_OPTION parts) {
+  return run_form({kAreaClipInWaves, extent, input, areas, output, KN_OPTION_CLIP, parts, 1, true});
 }
 
 KN_BatchedResult KN_Lines_Clip_With_Areas_Batched(const KN_Mbr* area, KN_Class& lines,

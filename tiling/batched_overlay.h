@@ -40,6 +40,15 @@ KN_BatchedResult KN_Areas_Clip_With_Areas_Batched_PRL(const KN_Mbr* area, KN_Cla
                                                       KN_Class& areas, KN_Class& output,
                                                       KN_OPTION parts);
 
+// The same with what a host expects of tiles: results are cut at the extent, and the host's refusal
+// of a result is passed on. Areas that reach beyond the extent must not have Z, M or identifiers.
+KN_BatchedResult KN_Areas_Clip_In_Extent_Batched_SEQ(const KN_Mbr* extent, KN_Class& input,
+                                                     KN_Class& areas, KN_Class& output,
+                                                     KN_OPTION parts);
+KN_BatchedResult KN_Areas_Clip_In_Extent_Batched_PRL(const KN_Mbr* extent, KN_Class& input,
+                                                     KN_Class& areas, KN_Class& output,
+                                                     KN_OPTION parts);
+
 // Runs without tolerance, so lines do not snap to the outline.
 KN_BatchedResult KN_Lines_Clip_With_Areas_Batched(const KN_Mbr* area, KN_Class& lines,
                                                   KN_Class& areas, KN_Class& output,

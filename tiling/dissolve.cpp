@@ -88,15 +88,18 @@ bool takes_two_stages(const Areas& areas, const Survey& survey, const KN_Mbr& ex
   return two_stages;
 }
 
-std::unique_ptr<Areas> merge_neighbours(Areas& areas, const KN_Mbr& limit) {
+std::unique_ptr<Areas> merge_neighbours(Areas& areas, const KN_Mbr& limit,
+                                        KN_ParentageNumbers& numbers) {
   KN_Class& cls = areas.cache.cls;
   auto fewer = std::make_unique<Areas>(cls, limit);
   const KN_BufferTarget target{cls, areas.cache.has_z, areas.cache.has_m};
-  KN_Areas_Dissolve_Batches({*cls.graph->context, *cls.graph, areas.cache.description, target}, 1,
-                            areas.cache, areas.index, [&](KN_Feature& area) {
-                              area.id = fewer->cache.largest_id + 1;
-                              fewer->add(area);
-                            });
+  KN_Areas_Dissolve_Batches(
+      {*cls.graph->context, *cls.graph, areas.cache.description, target},
+      {.areas = areas.cache, .index = areas.index, .numbers = &numbers, .reports = true},
+      [&](KN_Feature& area) {
+        area.id = fewer->cache.largest_id + 1;
+        fewer->add(area);
+      });
   return fewer;
 }
 
@@ -126,9 +129,18 @@ void dissolve_class(const Call& call) {
   const KN_Mbr extent = tiling_extent(survey.envelope, params);
   const bool two_stages = takes_two_stages(*areas, survey, extent);
   if (areas->cache.features == 1) return copy_only_area(areas->cache, call.output);
-  if (two_stages) areas = merge_neighbours(*areas, limit);
-  KN_Areas_Dissolve_Tiled_Core({extent, areas->cache, areas->index, call.output, call.parts,
-                                call.tile_class, call.start_level, call.bottom_level, call.log});
+  KN_ParentageNumbers numbers;
+  if (two_stages) areas = merge_neighbours(*areas, limit, numbers);
+  KN_Areas_Dissolve_Tiled_Core({.extent = extent,
+                                .input = areas->cache,
+                                .index = areas->index,
+                                .output = call.output,
+                                .parts = call.parts,
+                                .tile_class = call.tile_class,
+                                .start_level = call.start_level,
+                                .bottom_level = call.bottom_level,
+                                .log = call.log,
+                                .numbers = two_stages ? &numbers : nullptr});
 }
 
 }  // namespace

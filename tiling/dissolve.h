@@ -6,6 +6,7 @@
 
 #include "request/feature_cache.h"
 #include "tiling/base/box_index.h"
+#include "tiling/parentage_numbers.h"
 
 constexpr int32_t kNoSegmentLimit = -1;
 
@@ -23,6 +24,9 @@ struct KN_TiledDissolve {
   // Takes the results in place of the host, each under the identifier that follows its highest.
   // Those of a multi-part dissolve still come as one.
   knfeaturecache* queue = nullptr;
+
+  // Those of the input's parentage; null when that names its sources.
+  const KN_ParentageNumbers* numbers = nullptr;
 
   int32_t most_tile_segments = kNoSegmentLimit;  // a tile with more is split
 };

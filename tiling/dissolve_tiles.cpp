@@ -84,15 +84,14 @@ class Output {
   }
 
   void add(KN_ResultWriter& writer) {
-    knfeaturecache* const cache = parts_ ? &*parts_ : dissolve_.queue;
-    if (!cache) return KN_Write_Add_Feature(writer, dissolve_.output);
-    add_to_cache(*cache, writer.feature);
-    KN_ResultWriter_Release_Feature(writer);
+    name_sources(writer.feature);
+    hand_over(writer);
   }
 
   // The pieces of an oversized polygon go to the host, whatever the parts option.
   void add_or_subdivide(KN_ResultWriter& writer, bool cell_by_cell) {
-    if (dissolve_.queue) return add(writer);
+    name_sources(writer.feature);
+    if (dissolve_.queue) return hand_over(writer);
     const auto subdivide = [&](KN_Feature* area, int32_t most_segments, KN_Class* output,
                                KN_OPTION option, KN_MemoryCache* cache, int32_t columns,
                                int32_t rows) {
@@ -105,7 +104,7 @@ class Output {
       return KN_OK;
     };
     KN_Write_Add_Or_Subdivide(
-        writer, dissolve_.output, [this](KN_ResultWriter& small) { add(small); }, subdivide,
+        writer, dissolve_.output, [this](KN_ResultWriter& small) { hand_over(small); }, subdivide,
         KN_OPTION_GEOMETRY_ONLY);
   }
 
@@ -125,6 +124,17 @@ class Output {
   }
 
  private:
+  void name_sources(KN_Feature& polygon) const {
+    if (dissolve_.numbers) dissolve_.numbers->restore(polygon);
+  }
+
+  void hand_over(KN_ResultWriter& writer) {
+    knfeaturecache* const cache = parts_ ? &*parts_ : dissolve_.queue;
+    if (!cache) return KN_Write_Add_Feature(writer, dissolve_.output);
+    add_to_cache(*cache, writer.feature);
+    KN_ResultWriter_Release_Feature(writer);
+  }
+
   const KN_TiledDissolve& dissolve_;
   std::optional<knfeaturecache> parts_;
 };

@@ -1,13 +1,16 @@
 #include "tiling/merge.h"
 
 #include <algorithm>
+#include <cinttypes>
 #include <iterator>
 #include <map>
 #include <span>
 #include <utility>
 
+#include "host/progress.h"
 #include "host/shape_measures.h"
 #include "runtime/channels.h"
+#include "runtime/log.h"
 #include "tiling/heaps.h"
 #include "tiling/tracks.h"
 
@@ -20,10 +23,16 @@ constexpr double kWorthwhile = 0.9;   // of the segments, left by a dissolve
 
 // Of a batch. A heap that is cut between batches is whole again in the tile stage, to which a run
 // with more than twice as many is left: only tiles can divide a huge area.
-constexpr int64_t kBatchSegments = 50'000;
+constexpr int32_t kBatchSegments = 50'000;
 
 int64_t segments_of(KN_KeptShape& area) {
   return KN_Shape_Segments(KN_Shape_Read_Layout(area.feature().shape));
+}
+
+int64_t segments_of(std::span<KN_KeptShape> areas) {
+  int64_t segments = 0;
+  for (KN_KeptShape& area : areas) segments += segments_of(area);
+  return segments;
 }
 
 // What the last dissolves were given and have kept.
@@ -46,16 +55,13 @@ KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
   const auto request = KN_Run_Setup(KN_Setup::Areas_Dissolve_Batch, {.images = {image.get()}});
   KN_KeptShapes polygons;
   KN_Write_Buffer_Areas(*KN_New_Writer(*request, *image), merge.target,
-                        {.one_feature = false, .host_numbers = false}, [&](KN_Feature& polygon) {
-                          polygon.parentage = nullptr;
-                          polygons.emplace_back(polygon);
-                        });
+                        {.one_feature = false, .host_numbers = false},
+                        [&](KN_Feature& polygon) { polygons.emplace_back(polygon); });
   return polygons;
 }
 
 Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas) {
-  Merged merged;
-  for (KN_KeptShape& area : areas) merged.given += segments_of(area);
+  Merged merged{{}, segments_of(areas)};
   const KN_RefusalWatch watch;
   try {
     if (merged.given <= 2 * kBatchSegments) areas = run(merge, areas);
@@ -63,7 +69,7 @@ Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas) {
     if (status.kind != KN_KIND_PROCESSOR || watch.host_refused()) throw;
   }
   merged.areas = std::move(areas);
-  for (KN_KeptShape& area : merged.areas) merged.kept += segments_of(area);
+  merged.kept = segments_of(merged.areas);
   return merged;
 }
 
@@ -75,8 +81,7 @@ KN_Spread spread_of(std::span<KN_KeptShape> areas) {
 
 // The areas stand in the order of their places.
 Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
-  int64_t segments = 0;
-  for (KN_KeptShape& area : areas) segments += segments_of(area);
+  const int64_t segments = segments_of(areas);
   if (segments <= kGroupSegments || areas.size() <= kFewAreas) {
     const KN_Spread spread = spread_of(areas);
     if (areas.size() <= kFewAreas || !spread.is_heap()) {
@@ -103,28 +108,31 @@ Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
 
 // ---- Batches
 
+struct Batch {
+  int32_t number;
+  KN_KeptShapes areas;
+};
+
 // What the tracks share under the action lock.
 class Batches {
  public:
-  Batches(knfeaturecache& areas, const KN_FeatureBoxIndex& index, const KN_BufferSink& sink)
-      : areas_(areas),
-        boxes_(index.boxes),
-        sink_(sink),
-        order_(KN_Sort_By_Place(KN_Boxes_Of(index))) {
-    knfeaturecache_Finish(areas);
+  Batches(const KN_MergeBatches& given, const KN_BufferSink& sink)
+      : given_(given), sink_(sink), order_(KN_Sort_By_Place(KN_Boxes_Of(given.index))) {
+    knfeaturecache_Finish(given.areas, given.numbers != nullptr);
   }
 
   // Empty when there is none left.
-  KN_KeptShapes take(int32_t& number) {
+  Batch take() {
     const KN_LockGuard action(KN_ActionLock);
-    KN_KeptShapes batch;
+    Batch batch{taken_++, {}};
     for (int64_t segments = 0; next_ < order_.size() && segments < kBatchSegments; ++next_) {
-      const KN_Feature* const area = knfeaturecache_Get_Feature(areas_, boxes_[order_[next_]].id);
+      const int64_t id = given_.index.boxes[order_[next_]].id;
+      KN_Feature* const area = knfeaturecache_Get_Feature(given_.areas, id);
       if (!area) continue;
-      batch.emplace_back(*area);
-      segments += segments_of(batch.back());
+      if (given_.numbers) given_.numbers->number(*area);
+      batch.areas.emplace_back(*area);
+      segments += segments_of(batch.areas.back());
     }
-    number = taken_++;
     return batch;
   }
 
@@ -145,8 +153,7 @@ class Batches {
   }
 
  private:
-  knfeaturecache& areas_;
-  const std::span<const KN_FeatureBox> boxes_;
+  const KN_MergeBatches& given_;
   const KN_BufferSink& sink_;
   const std::vector<std::size_t> order_;
   std::size_t next_ = 0;
@@ -154,25 +161,41 @@ class Batches {
   std::map<int32_t, KN_KeptShapes> waiting_;
 };
 
+void report_batch(KN_Context& context, int32_t areas, int64_t segments, int64_t kept) {
+  if (KN_Log_Enabled())
+    KN_Log_Print(KN_Log_Stream(),
+                 "  NumInputSegs:  %" PRId64 "\n  NumOutputSegs: %" PRId64
+                 "\n  Output/input segment ratio: %f\n",
+                 segments, kept, static_cast<double>(kept) / static_cast<double>(segments));
+  KN_Progress_Steps_Completed(context, areas);
+}
+
 }  // namespace
 
 KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas) {
   return areas.empty() ? std::move(areas) : merge_levels(merge, areas).areas;
 }
 
-void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturecache& areas,
-                               const KN_FeatureBoxIndex& index, const KN_BufferSink& sink) {
-  Batches batches(areas, index, sink);
+void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& given,
+                               const KN_BufferSink& sink) {
+  Batches batches(given, sink);
   const auto run_track = [&] {
     const KN_TrackContext context(merge.context);
     const KN_Merge on_track{*context, merge.graph, merge.cls, merge.target};
-    for (int32_t number = 0;;) {
-      KN_KeptShapes batch = batches.take(number);
-      if (batch.empty()) return;
-      batches.finish(number, KN_Merge_Neighbours(on_track, std::move(batch)));
+    for (Batch batch = batches.take(); !batch.areas.empty(); batch = batches.take()) {
+      const auto count = static_cast<int32_t>(batch.areas.size());
+      const int64_t segments = segments_of(batch.areas);
+      KN_KeptShapes merged = KN_Merge_Neighbours(on_track, std::move(batch.areas));
+      if (given.reports) report_batch(merge.context, count, segments, segments_of(merged));
+      batches.finish(batch.number, std::move(merged));
     }
   };
-  KN_Tracks_Run(tracks, KN_TrackReport::None, [&](int32_t) {
+  if (given.reports) {
+    if (KN_Log_Enabled()) KN_Log_Print_Both("  BatchSize: %d\n", kBatchSegments);
+    KN_Progress_Set_Steps(merge.context, &merge.graph,
+                          static_cast<int32_t>(given.index.boxes.size()));
+  }
+  KN_Tracks_Run(given.tracks, KN_TrackReport::None, [&](int32_t) {
     try {
       run_track();
     } catch (...) {
@@ -180,5 +203,5 @@ void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturec
       throw;
     }
   });
-  knfeaturecache_Release_Feature(areas);
+  knfeaturecache_Release_Feature(given.areas);
 }

@@ -10,6 +10,7 @@
 #include "request/feature_cache.h"
 #include "request/kept_shape.h"
 #include "tiling/base/box_index.h"
+#include "tiling/parentage_numbers.h"
 #include "writers/buffer.h"
 
 struct KN_Merge {
@@ -19,13 +20,23 @@ struct KN_Merge {
   const KN_BufferTarget& target;
 };
 
-// Merges areas that fit in memory, at the precision of the grid and without parentage. An area
-// covers what its rings run around, whichever way they do. Groups that hardly overlap, or that the
-// processor cannot dissolve, stay as they are; other failures are thrown.
+// Merges areas that fit in memory, at the precision of the grid. An area covers what its rings run
+// around, whichever way they do. Groups that hardly overlap, or that the processor cannot dissolve,
+// stay as they are; other failures are thrown.
 KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas);
 
-// The same for any number of areas, on so many tracks. The index has a box for each area of the
-// cache. What remains reaches the sink in an order that the tracks have no part in, and no two
-// features at a time.
-void KN_Areas_Dissolve_Batches(const KN_Merge& merge, int32_t tracks, knfeaturecache& areas,
-                               const KN_FeatureBoxIndex& index, const KN_BufferSink& sink);
+struct KN_MergeBatches {
+  knfeaturecache& areas;
+  const KN_FeatureBoxIndex& index;         // has a box for each of them
+  KN_ParentageNumbers* numbers = nullptr;  // for the parentage, which is dropped without them
+  int32_t tracks = 1;
+
+  // The host gets a cycle with a step for each area, and the engine log the segments of each batch.
+  // On one track only.
+  bool reports = false;
+};
+
+// The same for any number of areas. What remains reaches the sink in an order that the tracks have
+// no part in, and no two features at a time.
+void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& batches,
+                               const KN_BufferSink& sink);

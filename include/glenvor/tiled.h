@@ -33,8 +33,10 @@ enum KN_OverlapStatus : int32_t {
 // parts of an overlay area may become one feature. MERGE runs in one tile. INTERSECTION_QUEUED is
 // INTERSECTION.
 //
-// A clip of areas that lie in heaps runs in batches instead: it is not planar, cuts nothing at the
-// extent, has no tiles, and closes nothing when it fails.
+// A clip of over 500 areas that together are larger than their extent or much alike, or of over 100
+// copies in a row, runs in batches instead: it is not planar, cuts nothing at the extent, has no
+// tiles, and closes nothing when it fails. Other heaps may run in batches too, but give what tiles
+// would.
 KN_API KN_Status KN_Areas_Overlay_With_Areas_Tiled_SEQ(const KN_Mbr* extent, KN_Class* input,
                                                        KN_Class* overlay, KN_Class* output,
                                                        KN_Class* tile_class, KN_OPTION type,

@@ -114,16 +114,16 @@ class BatchedOverlayThreads : public HostSession {
   }
 
   // Of areas, by the tiled entry, which may choose the batches.
-  Drawings tiled_clip(const KN_Mbr& extent, bool on_tracks) {
+  Drawings tiled_clip(const KN_Mbr& extent, bool on_tracks, KN_Class* tiles = nullptr) {
     const auto [in, out] = opened[kAreas];
     constexpr KN_OPTION kApart = KN_OPTION_NON_PLANAR, kGaps = KN_OPTION_GAPS_KEEP;
     outputs[kAreas]->features.clear();
-    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(
-                              4, &extent, in, opened_zones, out, nullptr, kClip, kApart, kGaps,
-                              kMulti, 2, 5, KN_OverlapStatus{}, nullptr)
+    EXPECT_EQ(on_tracks ? KN_Areas_Overlay_With_Areas_Tiled_PRL(4, &extent, in, opened_zones, out,
+                                                                tiles, kClip, kApart, kGaps, kMulti,
+                                                                2, 5, KN_OverlapStatus{}, nullptr)
                         : KN_Areas_Overlay_With_Areas_Tiled_SEQ(&extent, in, opened_zones, out,
-                                                                nullptr, kClip, kApart, kGaps,
-                                                                kMulti, 2, 5, nullptr),
+                                                                tiles, kClip, kApart, kGaps, kMulti,
+                                                                2, 5, nullptr),
               KN_OK);
     Drawings found;
     for (const auto& [id, feature] : outputs[kAreas]->features) found.push_back(draw(feature));
@@ -170,6 +170,7 @@ class BatchedOverlayThreads : public HostSession {
   Class* outputs[3] = {&host.add_class("new areas", 1), &host.add_class("new lines", 3),
                        &host.add_class("new points", 5)};
   Class& zones = host.add_class("zones", 1);
+  Class& tiles = host.add_class("tiles", 1);
   std::pair<KN_Class*, KN_Class*> opened[3];
   KN_Class* opened_zones = nullptr;
 };
@@ -319,7 +320,7 @@ TEST_F(BatchedOverlayThreads, TheTiledClipsHandHeapsToTheBatches) {
 }
 
 // Squares of many sizes, in four heaps far apart: neither their ground nor their likeness tells.
-TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedInBatches) {
+TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedAsInTiles) {
   for (const bool input_has_heaps : {true, false}) {
     Class &heaps = input_has_heaps ? *inputs[kAreas] : zones,
           &other = input_has_heaps ? zones : *inputs[kAreas];
@@ -332,10 +333,24 @@ TEST_F(BatchedOverlayThreads, ScatteredHeapsOfEitherClassAreClippedInBatches) {
     for (const bool on_tracks : {false, true})
       EXPECT_EQ(tiled_clip({0, 0, 90, 90}, on_tracks), Drawings{});
 
-    put(other, "wide", kAreas, {box(0, 0, 60, 60)});
+    put(other, "wide", kAreas, {box(0, 0, 49, 48)});
     const Drawings expected = results({kAreas, kClip, kSequence}, kMulti);
-    for (const bool on_tracks : {false, true})  // tiles would cut the results at the extent
+    other.features.erase(other.last_id);
+    put(other, "wide", kAreas, {box(0, 0, 60, 48)});
+    for (const bool on_tracks : {false, true})
       EXPECT_EQ(tiled_clip({0, 0, 49, 49}, on_tracks), expected);
+
+    // What batches do not know goes to the tiles.
+    tiles.features.clear();
+    EXPECT_EQ(tiled_clip({0, 0, 49, 49}, false, open_class(tiles)).size(), expected.size());
+    EXPECT_EQ(tiles.features.size(), 4u);
+    zones.features.at(zones.last_id).parentage = {1, 1, 4, 7};
+    for (const bool on_tracks : {false, true}) {
+      tiled_clip({0, 0, 49, 49}, on_tracks);
+      EXPECT_TRUE(std::ranges::any_of(outputs[kAreas]->features, [](const auto& entry) {
+        return !entry.second.parentage.empty();
+      })) << on_tracks;
+    }
   }
 }
 

@@ -41,7 +41,8 @@ class MergeThreads : public HostSession {
     std::vector<memory_host::Shape> all;
     const KN_BufferTarget target{*cls, false, false};
     KN_Areas_Dissolve_Batches(
-        {inside(), *cls->graph, input->description, target}, tracks, *input, index,
+        {inside(), *cls->graph, input->description, target},
+        {.areas = *input, .index = index, .tracks = tracks},
         [&](KN_Feature& area) { all.push_back(memory_host::read_shape(area.shape)); });
     return all;
   }

@@ -55,6 +55,32 @@ TEST(TiledDissolve, KeepsAreasApartThatTouchInAPointOnABorder) {
   }
 }
 
+// Neighbours are merged before the tiles see them.
+TEST(TiledDissolve, AHeapHasTheParentageOfASingleRunAndReportsItsMerges) {
+  DissolveScene scene;
+  for (int i = 0; i < 30; ++i) {
+    const double x = 10 + 2.3 * (i % 6) + 0.4 * (i / 6), y = 10 + 2.7 * (i / 6) + 0.3 * (i % 6);
+    scene.put({box(x, y, x + 9, y + 9)});
+    scene.input.features.rbegin()->second.parentage = {2, 1, 2, -100, 3, 2, -100 - i % 2};
+  }
+  ASSERT_EQ(
+      KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
+      KN_OK);
+  const std::vector<int32_t> expected = scene.output.features.begin()->second.parentage;
+  EXPECT_GT(expected.at(0), 10);
+
+  static std::vector<std::pair<int32_t, int32_t>> steps;
+  steps.clear();
+  KN_Engine_Register_CB_Process_Steps_Completed(scene.context,
+                                                [](void*, int32_t done, int32_t total) {
+                                                  steps.push_back({done, total});
+                                                  return KN_OK;
+                                                });
+  ASSERT_EQ(scene.dissolve(kMulti, 1), KN_OK);
+  EXPECT_EQ(scene.output.features.begin()->second.parentage, expected);
+  EXPECT_EQ(steps.at(0), std::pair(30, 30));
+}
+
 TEST(TiledDissolve, CopiesASingleAreaAndMakesNothingOfNone) {
   DissolveScene scene;
   EXPECT_EQ(scene.dissolve(kSingle, 2), KN_OK);
