@@ -73,12 +73,13 @@ bool has_short_segments(std::span<const OvCoord> points, double distance) {
 Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
           const KN_BufferValues& values) {
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
-  const OvBufferStyle style{values.distance, values.chord_height};
+  const OvBufferStyle style{
+      .distance = values.distance, .chord_height = values.chord_height, .labels_joins = is_area};
   if (is_area) points.push_back(points[1]);
   const OvBufferLine line{points};
   OvPlanarPen pen(outline, line, style);
   if (is_area) {
-    ov_buffer_line_side_pass1(pen, line, style);
+    pen.outer_side_of_ring();
   } else if (points.size() > 1) {
     ov_buffer_line_full(pen, outline, line, style);
   } else {
@@ -166,6 +167,7 @@ KN_KeptShape shape_of(const Ring& ring, const OvOutline& outline) {
   const auto count = static_cast<int32_t>(ring.size());
   const KN_ShapeLayout layout = KN_Shape_Layout(KN_SHAPE_POLYGON, 1, count + 1);
   std::vector<int32_t> shape(layout.words), parentage{0};
+  std::vector<KN_ParentageTuple> arcs;
   shape[0] = KN_SHAPE_POLYGON;
   shape[9] = 1;
   shape[10] = count + 1;
@@ -175,12 +177,15 @@ KN_KeptShape shape_of(const Ring& ring, const OvOutline& outline) {
     store<OvCoord>(shape.data() + layout.xy + int64_t{4} * i, at);
     box = KN_Mbr_Union(box, {at.x, at.y, at.x, at.y});
     if (i == count || !ring[i].label) continue;
-    if (i == 0 || ring[i].label != ring[i - 1].label) {
-      parentage.insert(parentage.end(), {i + 1, 0, ring[i].label});
-      ++parentage[0];
-    }
-    ++parentage.end()[-2];
+    if (i == 0 || ring[i].label != ring[i - 1].label) arcs.push_back({i + 1, 0, ring[i].label});
+    ++arcs.back().segments;
   }
+  for (const auto& [first, segments, label] : arcs) {
+    parentage.insert(parentage.end(), {first, segments, label});
+    if (label == outline.double_arc.label)
+      parentage.insert(parentage.end(), {first, segments, outline.double_arc.other});
+  }
+  parentage[0] = static_cast<int32_t>(parentage.size() / 3);
   store<KN_Mbr>(shape.data() + layout.box, box);
   KN_Feature feature;
   feature.shape = shape.data();
@@ -227,7 +232,7 @@ bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,
   int32_t& arcs = op.context.buffer.circle_counter;
   const int32_t arcs_before = arcs;
   std::optional<KN_KeptShape> outline = KN_Buffer_Clear_Outline(op, feature, values);
-  if (!is_last_zone) arcs = arcs_before;
+  if (!is_last_zone || !outline) arcs = arcs_before;
   if (!outline) return false;
   KN_Feature buffer = outline->feature();
   if (!is_last_zone) buffer.parentage = nullptr;

@@ -73,7 +73,8 @@ int32_t OvOutline::next_shared_label() {
 void OvOutline::write(const OvBufferLine& line, bool labels_are_sources) {
   for (int32_t number = 0; const OvOutlineVertex& vertex : vertices) {
     ++number;
-    const OvKeyList source(vertex.label);
+    OvKeyList source(vertex.label), other(double_arc.other);
+    if (vertex.label == double_arc.label) source.entry.next = source.list.last = &other.entry;
     const OvOutputVertex output{
         .at = vertex.at,
         .values = line.values.empty() ? nullptr : line.values[vertex.values_from],
@@ -81,5 +82,6 @@ void OvOutline::write(const OvBufferLine& line, bool labels_are_sources) {
     ov_buffer_check(ov_output_line_add_vertex(work, output, vertex.on_line ? number : 0));
   }
   vertices.clear();
+  double_arc = {};
   ov_buffer_check(ov_output_write_record(work, OvSlot::line));
 }

@@ -75,6 +75,11 @@ class OvOutline {
   const double precision;
   std::vector<OvOutlineVertex> vertices;
 
+  // An arc that has another label besides, which was taken before.
+  struct {
+    int32_t label = 0, other = 0;
+  } double_arc;
+
  private:
   bool repeats_last(const OvCoord& at) const;
 

@@ -171,6 +171,30 @@ void OvPlanarPen::end() {
   emit_held(false);
 }
 
+void OvPlanarPen::outer_side_of_ring() {
+  const int32_t start = line_.last() - 1;
+  const auto labelled = [&](int32_t vertex) {
+    return style_.labels_joins && ov_buffer_join_needs_id(line_, vertex);
+  };
+  const int32_t first_label = labelled(start) ? outline_.next_shared_label() : 0;
+  int32_t inner_arcs = 0;
+  begin(0, 1);
+  for (int32_t i = 1; i <= start; ++i) {
+    const int32_t label = outline_.current_label();
+    const double direction = held_.direction;
+    join({.before = i - 1, .at = i, .after = i + 1, .labelled = labelled(i)});
+    if (!labelled(i)) continue;
+    const bool turns =
+        std::abs(std::remainder(held_.direction - direction, kFullTurn)) > kAngleNoise;
+    if (outline_.current_label() == label)
+      inner_arcs += turns || i == start;
+    else if (i == start)
+      outline_.double_arc = {outline_.current_label(), first_label};
+  }
+  end();
+  while (inner_arcs-- > 0) outline_.next_shared_label();
+}
+
 // The first pass has ended beside one end of the line. A cap there is the turn into a segment that
 // leaves the line at a right angle, whose offset starts on the line's extension; the cap at the
 // other end is the turn out of such a segment.

@@ -20,6 +20,11 @@ class OvPlanarPen final : public OvBufferPen {
   void end() override;
   void close_along_line() override;
 
+  // Draws only the outer side of a ring; the line goes on behind its end to its second point. Arcs
+  // get the labels of a full outline, which has a cap at both ends of the ring: the arc there has
+  // two.
+  void outer_side_of_ring();
+
  private:
   struct Offset : OvBufferOffset {
     double direction;  // of the segment: degrees counter-clockwise from the X axis

@@ -210,11 +210,16 @@ bool runs_clockwise(std::span<const OvCoord> ring) {
 void draw_outer_side(Run& run, const OvBufferLine& line, OvBufferStyle style, bool is_only_ring,
                      bool deloops) {
   std::vector<OvCoord> points(line.points.begin(), line.points.end());
+  std::vector<const OvClassList*> sources(line.sources.begin(), line.sources.end());
   points.push_back(points[1]);  // the turn at the start belongs to the outline
-  const OvBufferLine ring{points};
+  if (!sources.empty()) {
+    sources.back() = sources.front();
+    sources.push_back(nullptr);
+  }
+  const OvBufferLine ring{.points = points, .sources = sources};
   if (!runs_clockwise(line.points)) style.side = OvBufferSide::left;  // a hole (walk.h)
   OvPlanarPen pen(run.outline, ring, style);
-  ov_buffer_line_side_pass1(pen, ring, style);
+  pen.outer_side_of_ring();
   if (deloops) ov_buffer_deloop_line(run.outline, ring, style);
   if (!is_only_ring)
     for (int32_t i = ring.last(); i >= 0; --i) run.outline.emit_point(points[i], i);
@@ -300,8 +305,7 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
     if (run.globe && needed == OvBufferSide::right)
       std::reverse(run.record.coords.begin(), run.record.coords.begin() + std::ssize(line.points));
     if (vertices) vertices->assign(line.points.begin(), line.points.end());
-    const bool has_outer_side =
-        !run.globe && needed == OvBufferSide::left && line.values.empty() && line.sources.empty();
+    const bool has_outer_side = !run.globe && needed == OvBufferSide::left && line.values.empty();
     if (has_outer_side && line.points.size() > 1 && !line.closed()) style.side = OvBufferSide::left;
     if (has_outer_side && line.points.size() > 3 && line.closed())
       draw_outer_side(run, line, style, is_only_ring, !request.SkipDelooping);

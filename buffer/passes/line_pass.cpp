@@ -8,6 +8,7 @@
 
 #include "buffer/log.h"
 #include "buffer/passes/line_recovery.h"
+#include "buffer/passes/tracks.h"
 #include "host/progress.h"
 #include "runtime/log.h"
 #include "tiling/tracks.h"
@@ -49,6 +50,7 @@ class LinePass {
   struct Finished {
     int64_t id;
     std::optional<KN_LineResult> result;
+    int32_t last_arc = kFirstArcOfTrack;
   };
 
   KN_BufferLine take(KN_Feature& feature) {
@@ -167,8 +169,11 @@ class LinePass {
         const KN_LockGuard action(KN_ActionLock);
         KN_BufferLog_Report_Failure(op_.context, again(line->id), failure);
       };
-      finish(number, {line->id, KN_Buffer_Line_With_Recovery(run_, *context, pass_.zone, *line,
-                                                             green, report)});
+      context->buffer.circle_counter = kFirstArcOfTrack;
+      Finished finished{
+          line->id, KN_Buffer_Line_With_Recovery(run_, *context, pass_.zone, *line, green, report)};
+      finished.last_arc = context->buffer.circle_counter;
+      finish(number, std::move(finished));
     }
     const KN_LockGuard action(KN_ActionLock);
     op_.context.buffer.counts += context->buffer.counts;
@@ -189,8 +194,10 @@ class LinePass {
     const KN_LockGuard action(KN_ActionLock);
     waiting_.emplace(number, std::move(line));
     for (; auto due = waiting_.extract(settled_); ++settled_) {
-      const int64_t id = due.mapped().id;
-      settle(std::move(due.mapped()), again(id));
+      Finished& next = due.mapped();
+      if (next.result) KN_Buffer_Number_Arcs(op_, next.result->buffers, next.last_arc);
+      const int64_t id = next.id;
+      settle(std::move(next), again(id));
     }
   }
 

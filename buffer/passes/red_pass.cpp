@@ -27,7 +27,9 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
       KN_Buffer_Keep_Clear(op_, feature, values, &feature, pass_.zone.last))
     return;
 
-  const double scrub_height = std::fmax(given.chord_height, values.chord_height);
+  // Within the tolerance a hole's vertices may stay where they were, though it does not close.
+  const double scrub_height =
+      std::fmax(std::fmax(given.chord_height, values.chord_height), op_.graph.params.xy_tolerance);
   Area area{feature, {values, pass_.zone, no_clean}, {values.distance, scrub_height}};
   const bool shrinks_holes =
       has_many_holes && op_.options.planar() && !op_.target.has_z && !op_.target.has_m;
@@ -133,10 +135,13 @@ void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& str
 void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
   ++raw_dissolves;
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve);
-  if (completes)
+  if (completes) {
     keep(*run, area, false);
-  else
-    KN_Buffer_Write(op_, *run, KN_Buffer_By_Parts(op_), KN_Buffer_Stage(op_, images_.group));
+  } else {
+    KN_BufferWriting writing = KN_Buffer_By_Parts(op_);
+    writing.if_empty = {};  // a band that is far narrower than the tolerance adds nothing
+    KN_Buffer_Write(op_, *run, writing, KN_Buffer_Stage(op_, images_.group));
+  }
   images_.outlines.renew();
 }
 

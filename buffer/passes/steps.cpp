@@ -118,7 +118,7 @@ KN_StretchRun::KN_StretchRun(const KN_BufferOperation& op, KN_WorkImage& feature
   KN_ClassImage_Poll(*feature);
   KN_Request_Setup(*request, setup, {.images = {&*feature}, .option = op.options.planarity});
   request->control.SkipDelooping = no_clean;
-  request->control.CounterData = &op.context;
+  request->control.CounterData = &context;
 }
 
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,

@@ -80,14 +80,30 @@ void KN_Buffer_Share_Work(
   });
 }
 
+void KN_Buffer_Number_Arcs(KN_BufferOperation& op, KN_KeptShapes& shapes, int32_t last) {
+  int32_t& counter = op.context.buffer.circle_counter;
+  for (KN_KeptShape& shape : shapes) {
+    int32_t* const parentage = shape.feature().parentage;
+    for (int32_t i = 0; parentage && i < parentage[0]; ++i)
+      if (int32_t& source = parentage[3 * i + 3]; source < kFirstArcOfTrack)
+        source += counter - kFirstArcOfTrack;
+  }
+  counter += last - kFirstArcOfTrack;
+}
+
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
                          const KN_StretchTable& stretches, const KN_DrawStretch& draw,
                          const KN_BufferSink& sink, const KN_BandCheck* check) {
   if (stretches.empty()) return;
   Pieces pieces(stretches.size());
-  std::vector<KN_KeptShapes> results(stretches.size());  // each its taker's alone
+  struct Result {  // its taker's alone
+    KN_KeptShapes bands;
+    int32_t last_arc = kFirstArcOfTrack;
+  };
+  std::vector<Result> results(stretches.size());
   KN_BufferWriting writing = KN_Buffer_By_Parts(op);
   writing.host_numbers = false;
+  if (kind == KN_FTYPE_AREA) writing.if_empty = {};  // the area itself is left
 
   const auto run_track = [&](int32_t track) {
     const KN_TrackContext context(op.context);
@@ -97,6 +113,7 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
     KN_Buffer_Load_Feature(image, op.source, feature);
     const auto bands_of = [&](const KN_Stretch& stretch, const KN_DrawStretch& draw) {
       outlines.renew();
+      context->buffer.circle_counter = kFirstArcOfTrack;
       draw(track, stretch, image, outlines);
       const KN_BufferRun run = KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve);
       KN_KeptShapes bands;
@@ -105,19 +122,22 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
     };
     const auto passes = [&](KN_KeptShape& band) { return check->passes(track, band.feature()); };
     for (std::size_t number = 0; pieces.take(number);) {
-      KN_KeptShapes& bands = results[number];
+      KN_KeptShapes& bands = results[number].bands;
       bands = bands_of(stretches[number], draw);
       if (check && !std::ranges::all_of(bands, passes))
         bands = bands_of(stretches[number], check->draw_again);
+      results[number].last_arc = context->buffer.circle_counter;
     }
     const KN_LockGuard action(KN_ActionLock);
     op.context.buffer.counts += context->buffer.counts;
   };
   run_tracks(op, stretches.size(), pieces, run_track);
 
-  for (KN_KeptShapes& bands : results)
+  for (auto& [bands, last_arc] : results) {
+    KN_Buffer_Number_Arcs(op, bands, last_arc);
     for (KN_KeptShape& band : std::exchange(bands, {})) {
       KN_Feature polygon = band.feature();
       sink(polygon);
     }
+  }
 }

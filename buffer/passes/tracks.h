@@ -26,6 +26,13 @@ class KN_BufferTrackChoice {
 void KN_Buffer_Share_Work(KN_BufferOperation& op, std::size_t count,
                           const std::function<void(KN_Context& context, std::size_t number)>& work);
 
+// A track counts the arcs of each piece of work from here down.
+constexpr int32_t kFirstArcOfTrack = INT32_MIN / 2;
+
+// Gives the arcs of a finished piece the next numbers of the operation. `last` is where the track's
+// counter stands. Called in the order of the pieces, whichever track was first with them.
+void KN_Buffer_Number_Arcs(KN_BufferOperation& op, KN_KeptShapes& shapes, int32_t last);
+
 // Adds the outline of a stretch of the feature to the outline image. Both images are the track's.
 using KN_DrawStretch = std::function<void(int32_t track, const KN_Stretch& stretch,
                                           KN_WorkImage& feature, KN_WorkImage& outlines)>;

@@ -118,6 +118,39 @@ TEST_F(AreaBufferTest, EndsWhenTheMemoryHasRunOut) {
   EXPECT_NEAR(area_of(new_areas), kGrown, 0.02);
 }
 
+TEST_F(AreaBufferTest, ADistanceFarBelowTheToleranceLeavesTheAreaAsItIs) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 100, 100), reversed(box(20, 20, 30, 30))});
+  for (const KN_OPTION planarity : {kPlanar, kNonPlanar}) {
+    ASSERT_EQ(buffer(1e-9, 1, {planarity}), KN_OK);
+    EXPECT_NEAR(area_of(new_areas), 9900, 0.01) << planarity;
+  }
+}
+
+// Runs draw both sides of a ring, the short cuts only its outside. Here one ring starts at a corner
+// that points inwards, the other at one that points outwards.
+TEST_F(AreaBufferTest, ArcsHaveTheSameNumbersHoweverTheyAreDrawn) {
+  add(areas, "a", Geometry::polygon,
+      {{{20, 20}, {20, 0}, {0, 0}, {0, 40}, {40, 40}, {40, 20}, {20, 20}}});
+  add(areas, "b", Geometry::polygon, {box(60, 0, 90, 40)});
+  opened(areas);
+  const auto arcs = [&](KN_OPTION planarity, KN_CB_Transform_Feature transform) {
+    inside().callbacks.Transform_Feature = transform;  // a host that has it gets all from runs
+    inside().buffer.circle_counter = 0;
+    EXPECT_EQ(buffer(1, 0.01, {planarity}), KN_OK);
+    std::set<int32_t> numbers;
+    for (const auto& [id, feature] : new_areas.features)
+      for (std::size_t i = 3; i < feature.parentage.size(); i += 3)
+        numbers.insert(feature.parentage[i]);
+    return numbers;
+  };
+  for (const KN_OPTION planarity : {kPlanar, kNonPlanar}) {
+    const std::set<int32_t> by_runs =
+        arcs(planarity, [](void*, bool, KN_Feature*) { return KN_OK; });
+    EXPECT_GT(by_runs.size(), 9u);
+    EXPECT_EQ(arcs(planarity, nullptr), by_runs) << planarity;
+  }
+}
+
 TEST_F(AreaBufferTest, AnInnerBandGrowsInEveryZone) {
   add(areas, "a", Geometry::polygon, {fine_square()});
   areas.features[0] = areas.features.extract(1).mapped();  // 0 is an identifier like any other
@@ -260,15 +293,19 @@ TEST_F(AreaBufferTest, BandAndAreaAddUp) {
   }
 }
 
-TEST_F(AreaBufferThreads, TracksGiveTheSameShapesEveryTime) {
+TEST_F(AreaBufferThreads, TracksGiveTheSameShapesAndArcsEveryTime) {
   add(areas, "a", Geometry::polygon,
       {star({50, 50}, 3000, [](int k) { return 40 + std::sin(k * k) / 20; })});
   use_tracks(true);
   ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
   const std::vector<Shape> first = shapes(new_areas);
+  const std::vector<int32_t> arcs = new_areas.features.begin()->second.parentage;
   EXPECT_EQ(news(), "?+");
+  inside().buffer.circle_counter = 0;
   ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
   EXPECT_EQ(shapes(new_areas), first);
+  EXPECT_GT(arcs.size(), 1000u);
+  EXPECT_EQ(new_areas.features.begin()->second.parentage, arcs);
 }
 
 TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
