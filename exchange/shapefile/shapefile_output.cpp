@@ -1,6 +1,7 @@
 #include "exchange/shapefile/shapefile_output.h"
 
 #include <cmath>
+#include <list>
 #include <memory>
 
 #include "platform/shapefile.h"
@@ -11,7 +12,8 @@ struct KN_ShapefileOutput {
     ShapefileShape shape;
     int32_t last_id = 0;
   };
-  File polygons, lines, points;
+  std::list<File> files;                                          // of the whole run
+  File *polygons = nullptr, *lines = nullptr, *points = nullptr;  // those that are open
 };
 
 namespace {
@@ -26,9 +28,12 @@ constexpr ShapefileColumn kPointColumns[] = {kId};
 // Larger areas are written as 1, larger lengths in units of this.
 constexpr double kLargestMeasure = 1000000;
 
-KN_ShapefileOutput& output_of(OvWorkArea& work) {
+int32_t create(OvWorkArea& work, File* KN_ShapefileOutput::*slot, const char* name,
+               ShapefileType type, std::span<const ShapefileColumn> columns) {
   if (!work.shapefiles) work.shapefiles = std::make_shared<KN_ShapefileOutput>();
-  return *work.shapefiles;
+  File& file = work.shapefiles->files.emplace_back();
+  (*work.shapefiles).*slot = &file;
+  return file.writer.create(name, type, columns);
 }
 
 void add_vertex(const OvWorkArea& work, ShapefileShape& shape, const OvPoint& at) {
@@ -75,44 +80,44 @@ int32_t write_shape(File& file, Measure... measure) {
 }  // namespace
 
 int32_t KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name) {
-  return output_of(work).polygons.writer.create(name, ShapefileType::polygon, kPolygonColumns);
+  return create(work, &KN_ShapefileOutput::polygons, name, ShapefileType::polygon, kPolygonColumns);
 }
 
 int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name) {
-  return output_of(work).lines.writer.create(name, ShapefileType::polyline, kLineColumns);
+  return create(work, &KN_ShapefileOutput::lines, name, ShapefileType::polyline, kLineColumns);
 }
 
 int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint) {
   const ShapefileType type = multipoint ? ShapefileType::multipoint : ShapefileType::point;
-  return output_of(work).points.writer.create(name, type, kPointColumns);
+  return create(work, &KN_ShapefileOutput::points, name, type, kPointColumns);
 }
 
 void KN_Shapefile_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
-  add_to_part(work, work.shapefiles->polygons.shape, new_ring, at);
+  add_to_part(work, work.shapefiles->polygons->shape, new_ring, at);
 }
 
 void KN_Shapefile_Line_Add_Vertex(OvWorkArea& work, bool new_part, const OvPoint& at) {
-  add_to_part(work, work.shapefiles->lines.shape, new_part, at);
+  add_to_part(work, work.shapefiles->lines->shape, new_part, at);
 }
 
 void KN_Shapefile_Point_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
-  add_vertex(work, work.shapefiles->points.shape, at);
+  add_vertex(work, work.shapefiles->points->shape, at);
 }
 
 int32_t KN_Shapefile_Write_Polygon(OvWorkArea& work) {
-  File& file = work.shapefiles->polygons;
+  File& file = *work.shapefiles->polygons;
   const double area = KN_Shapefile_Polygon_Area(file.shape);
   return write_shape(file, area > kLargestMeasure ? 1 : area);
 }
 
 int32_t KN_Shapefile_Write_Line(OvWorkArea& work) {
-  File& file = work.shapefiles->lines;
+  File& file = *work.shapefiles->lines;
   const double length = KN_Shapefile_Line_Length(file.shape);
   return write_shape(file, length > kLargestMeasure ? length / kLargestMeasure : length);
 }
 
 int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
-  File& file = work.shapefiles->points;
+  File& file = *work.shapefiles->points;
   if (file.writer.type() == ShapefileType::multipoint) return write_shape(file);
   const double id = ++file.last_id;
   ShapefileShape point;
@@ -126,12 +131,18 @@ int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
 }
 
 int32_t KN_Shapefile_Close_Output(OvWorkArea& work) {
+  if (!work.shapefiles) return 0;
+  KN_ShapefileOutput& output = *work.shapefiles;
+  output.polygons = output.lines = output.points = nullptr;
+  for (File& file : output.files)
+    if (const int32_t status = file.writer.finish()) return status;
+  return 0;
+}
+
+int32_t KN_Shapefile_Put_In_Place(OvWorkArea& work) {
   const std::shared_ptr<KN_ShapefileOutput> output = std::move(work.shapefiles);
   if (!output) return 0;
-  // A disk that is full after one of them shall not leave it beside the old ones of the others.
-  for (File* file : {&output->lines, &output->polygons, &output->points})
-    if (const int32_t status = file->writer.finish()) return status;
-  for (File* file : {&output->lines, &output->polygons, &output->points})
-    if (const int32_t status = file->writer.close()) return status;
+  for (File& file : output->files)
+    if (const int32_t status = file.writer.close()) return status;
   return 0;
 }

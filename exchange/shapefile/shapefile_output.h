@@ -3,9 +3,9 @@
 // Results into shapefiles: of polygons, of lines and of points, one of each at a time. Vertices
 // gather in a working shape until it is written, as the record with the next "ID", from 1.
 //
-// The files belong to the run. Until they are closed, a file that they replace stays, also where it
-// is a source; a run that ends before that leaves none. Names are without ".shp". Answers are 0 or
-// a status: OV_SHAPEFILE_OPEN or OV_SHAPEFILE_COLUMNS for a file that cannot be made,
+// The files belong to the run. Until they are put in place, a file that they replace stays, also
+// where it is a source; a run that ends before that leaves none. Names are without ".shp". Answers
+// are 0 or a status: OV_SHAPEFILE_OPEN or OV_SHAPEFILE_COLUMNS for a file that cannot be made,
 // OV_SHAPEFILE_VALUE for a value that does not fit its column, OV_SHAPEFILE_WRITE for a write that
 // fails.
 
@@ -27,3 +27,6 @@ int32_t KN_Shapefile_Write_Line(OvWorkArea& work);
 int32_t KN_Shapefile_Write_Point(OvWorkArea& work);
 
 int32_t KN_Shapefile_Close_Output(OvWorkArea& work);
+
+// All that the run has closed.
+int32_t KN_Shapefile_Put_In_Place(OvWorkArea& work);

@@ -52,6 +52,7 @@ struct OvExchange {
   void (*Shapefile_Point_Add_Vertex)(OvWorkArea& work, const OvPoint& at);
   Run Shapefile_Write_Polygon, Shapefile_Write_Line, Shapefile_Write_Point;
   Run Shapefile_Close_Output;
+  Run Shapefile_Put_In_Place;  // all that the run has written
 
   // Coverage sinks. Vertex entries answer 1 when the arc is full and must be cut.
   Run Coverage_Create_Area_Output, Coverage_Create_Line_Output, Coverage_Create_Point_Output;

@@ -101,11 +101,8 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
 // They take one result kind at a time.
 int32_t close_files(OvWorkArea& work) {
   OvOutputState& state = ov_output_state(work);
-  // The tables wait until the shapefiles that they belong to are in place.
   int32_t status = ov_tables_close(work);
   if (!status) status = ov_exchange.Shapefile_Close_Output(work);
-  if (!status) status = ov_tables_put_in_place(work);
-  if (status) ov_tables_abandon(work);
   if (!status && std::exchange(state.coverage_open, false))
     status = ov_exchange.Coverage_Close_Output(work);
   if (!status && std::exchange(state.database_open, false))
@@ -263,10 +260,17 @@ int32_t ov_output_close_points(OvWorkArea& work) {
   return close_sinks(work, {OvSlot::point});
 }
 
+int32_t ov_output_put_in_place(OvWorkArea& work) {
+  // Coverages come first, since they can still fail: on a full disk, or while others read them.
+  int32_t status = ov_exchange.Coverage_Commit(work);
+  if (!status) status = ov_exchange.Shapefile_Put_In_Place(work);
+  if (!status && work.output) status = ov_tables_put_in_place(work);
+  return status;
+}
+
 void ov_output_abandon_sinks(OvWorkArea& work) {
   if (!work.output) return;
   OvOutputState& state = *work.output;
-  // Closing would put what the failed run has written so far in the place of what is there.
   ov_tables_abandon(work);
   work.shapefiles.reset();
   state.coverage_open = false;

@@ -2,9 +2,10 @@
 
 // Where a run's results go. One result kind is written at a time: its sinks are opened before and
 // closed after it. Only the slots of lines may stay open while points are written: an opening
-// closes the files and databases of the kind before. The plan turns the request's switches, the
-// working code and its markers into the few questions that the writers ask; it is made anew by each
-// opening. 0 or a status.
+// closes the files and databases of the kind before. Files and coverages take the place of old ones
+// together, at the end of the run. The plan turns the request's switches, the working code and its
+// markers into the few questions that the writers ask; it is made anew by each opening. 0 or a
+// status.
 
 #include <string>
 
@@ -51,6 +52,9 @@ int32_t ov_output_close_areas(OvWorkArea& work);
 int32_t ov_output_close_lines(OvWorkArea& work);
 int32_t ov_output_close_points(OvWorkArea& work);
 
-// Closes the files and databases that are still open, without a status: the way out of a failed
-// run.
+// The end of a run that went well, once all sinks are closed.
+int32_t ov_output_put_in_place(OvWorkArea& work);
+
+// Closes the files and databases that are still open, without a status, and deletes the files that
+// are not in place: the way out of a failed run.
 void ov_output_abandon_sinks(OvWorkArea& work);

@@ -51,15 +51,18 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
   // Points that come after polygons under the same root must not replace the polygons' tables.
   const bool follows = kind == OvKind::point && params.markers.points_after_areas;
   const std::string root = params.output_root + std::string(follows ? "_p" : "");
+  Draft* draft = nullptr;
   for (const OvTable table : tables) {
     const TableKind& described = kTables[static_cast<int32_t>(table)];
     if (!(state.plan.*described.on)) continue;
     const std::string name = root + described.suffix;
     if (ov_output_spares(params, name)) return described.failure;
-    Draft& draft = state.tables.draft;
-    if (!draft.has_begun() && !draft.begin(root)) return described.failure;
+    if (!draft) {
+      draft = &state.tables.drafts.emplace_back();
+      if (!draft->begin(root)) return described.failure;
+    }
     FILE*& file = state.tables.files[static_cast<int32_t>(table)];
-    file = std::fopen(draft.add(described.suffix).c_str(), "we");
+    file = std::fopen(draft->add(described.suffix).c_str(), "we");
     if (!file) return described.failure;
     if (ov_logging(work))
       KN_Log_Print(work.log, "  %s, schema: %s\n", name.c_str(),
@@ -80,13 +83,15 @@ int32_t ov_tables_close(OvWorkArea& work) {
 }
 
 int32_t ov_tables_put_in_place(OvWorkArea& work) {
-  const char* refused = ov_output_state(work).tables.draft.put_in_place();
-  return refused ? std::ranges::find(kTables, refused, &TableKind::suffix)->failure : 0;
+  for (Draft& draft : ov_output_state(work).tables.drafts)
+    if (const char* refused = draft.put_in_place())
+      return std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
+  return 0;
 }
 
 void ov_tables_abandon(OvWorkArea& work) {
   ov_tables_close(work);
-  ov_output_state(work).tables.draft.discard();
+  ov_output_state(work).tables.drafts.clear();
 }
 
 void ov_table_cx(OvWorkArea& work, const OvChainRow& chain, const OvVertex& vertex) {

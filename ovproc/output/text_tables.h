@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <initializer_list>
+#include <list>
 
 #include "ovproc/base/work_area.h"
 #include "platform/draft.h"
@@ -13,7 +14,7 @@ enum class OvTable : int32_t { cx, pc, px, ct, par, lpr, npr };
 constexpr int32_t kTextTables = 7;
 
 struct OvTextTables {
-  Draft draft;
+  std::list<Draft> drafts;        // of the whole run
   FILE* files[kTextTables] = {};  // by OvTable; null while closed
   int32_t rows = 0;
 };
@@ -22,9 +23,11 @@ struct OvTextTables {
 // that of the results. 0, or the status of a table that cannot be opened.
 int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables);
 
-// Closes all that are open; 0, or the status of one that was not written whole. They take the place
-// of old ones when they are put there, and are gone when they are abandoned, closed or not.
+// Closes all that are open; 0, or the status of one that was not written whole.
 int32_t ov_tables_close(OvWorkArea& work);
+
+// Tables that are closed take the place of old ones when they are put there. All that the run has
+// not put in place is gone when it is abandoned.
 int32_t ov_tables_put_in_place(OvWorkArea& work);
 void ov_tables_abandon(OvWorkArea& work);
 

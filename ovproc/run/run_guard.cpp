@@ -5,6 +5,7 @@
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
+#include "ovproc/output/sinks.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 
@@ -69,7 +70,7 @@ int32_t ov_run_conclude(OvWorkArea& work) {
   const OvOutputs& outputs = work.params->outputs;
   KN_PoolSet_Release(work.pools);
   ov_exchange.SpatialDb_Disconnect(work);
-  if (const int32_t status = ov_exchange.Coverage_Commit(work)) return status;
+  if (const int32_t status = ov_output_put_in_place(work)) return status;
   if (outputs.channels)
     if (const int32_t status = ov_output_write_report(work)) return status;
   return ov_run_report_steps(work, 1);

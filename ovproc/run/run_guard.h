@@ -20,8 +20,8 @@ int32_t ov_run_guarded(const OverlayControlData& request, int32_t track, const O
 // Tells the host of steps done; its refusal ends the run. Always 0.
 int32_t ov_run_report_steps(OvWorkArea& work, int32_t steps);
 
-// The last step of a run that went well: releases the pools, leaves the database, commits the
-// coverages, writes the report and tells the host. 0 or a status.
+// The last step of a run that went well: releases the pools, leaves the database, puts the files in
+// place, writes the report and tells the host. 0 or a status.
 int32_t ov_run_conclude(OvWorkArea& work);
 
 // Runs a phase of a run, with a profile clock of that name while the run is logged. Answers what

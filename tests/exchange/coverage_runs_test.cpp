@@ -228,19 +228,27 @@ TEST_F(CoverageRuns, FailedRunsReplaceNothing) {
   EXPECT_EQ(files("out"), before);
   request.StepsHook = nullptr;
 
-  // Regions are built last.
+  // Regions are built last. The files beside the coverage belong to it.
   const auto areas = [&] { return stored("out").texts(region, {"AREA"}, "zones"); };
-  ASSERT_EQ(run_into_coverage({source("town.cov.region.zones")}, OV_OP_OVERLAY_NONPLANAR), 0);
+  const auto run_with_files = [&](const std::string& name) {
+    prepare({source(name)}, OV_OP_OVERLAY_NONPLANAR);
+    request.CoverageOutput = request.PolygonShapeOutput = request.PolygonParentageTable = 1;
+    return run();
+  };
+  const auto beside = [&] { return contents("out.shp") + contents("out.par"); };
+  ASSERT_EQ(run_with_files("town.cov.region.zones"), 0);
   const Texts whole = areas();
+  const std::string files_of_whole = beside();
   const auto handler = std::signal(SIGXFSZ, SIG_IGN);
   for (rlim_t room = 0, status = 1; status; room += 8192) {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit full{room, limit.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
-    status = run_into_coverage({source("map.cov")}, OV_OP_OVERLAY_NONPLANAR);
+    status = run_with_files("map.cov");
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_EQ(areas(), status ? whole : Texts{}) << room;
+    EXPECT_EQ(beside() == files_of_whole, status != 0) << room;
   }
   std::signal(SIGXFSZ, handler);
 

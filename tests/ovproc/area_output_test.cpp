@@ -159,6 +159,7 @@ TEST_F(AreaOutputTest, WritesTheTopologyAsTables) {
   add(1, 1, Rectangle{0, 0, 10, 10}.ring());
   add(1, 2, Rectangle{10, 0, 20, 10}.ring());
   ASSERT_EQ(run("{SEL 1}"), 0);
+  ASSERT_EQ(ov_output_put_in_place(work), 0);
   EXPECT_EQ(ov_table_rows(work), 10 + 6 + 3 + 17);
 
   const auto numbers = [&](const char* suffix) {

@@ -88,6 +88,8 @@ TEST_F(SinksTest, TablesKeepTheirColumns) {
   ov_table_npr(work, 4, 1, 123456789);
   EXPECT_EQ(ov_table_rows(work), 5);
   ASSERT_EQ(ov_output_close_areas(work), 0);
+  EXPECT_FALSE(exists("run.cx"));
+  ASSERT_EQ(ov_output_put_in_place(work), 0);
   EXPECT_EQ(read("run.cx"),
             "        1        2        3          -51234567890123    2.500000    4\n");
   EXPECT_EQ(read("run.pc"), "        2        3       -1        4        5\n");
@@ -152,6 +154,7 @@ TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
   EXPECT_FALSE(plan(9).rings);
   EXPECT_TRUE(plan(5).region_references);
   EXPECT_FALSE(plan(5).node_references);
+  EXPECT_EQ(ov_output_put_in_place(work), 0);
   EXPECT_TRUE(exists("run.npr"));
   EXPECT_EQ(read("run.npr"), "");
   EXPECT_TRUE(plan(10).arcs);
@@ -177,12 +180,13 @@ TEST_F(SinksTest, LinesStayOpenWhilePointsAreWritten) {
   ov_table_npr(work, 1, 1, 1);
   set_root("run_p");
   ASSERT_EQ(ov_output_open_points(work), 0);
-  EXPECT_EQ(read("run.npr").size(), 30u);
   ASSERT_EQ(ov_output_line_add_vertex(work, {.at = {1, 2}}, 0), 0);
   ASSERT_EQ(ov_output_write_record(work, OvSlot::line), 0);
   ASSERT_EQ(ov_output_close_points(work), 0);
   ASSERT_EQ(ov_output_close_lines(work), 0);
+  ASSERT_EQ(ov_output_put_in_place(work), 0);
   EXPECT_EQ(record("run.rte", 1).size(), 14u);
+  EXPECT_EQ(read("run.npr").size(), 30u);
 }
 
 TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
@@ -206,7 +210,8 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   set_root("taken");
   EXPECT_EQ(ov_output_open_lines(work), 0);
   ov_table_lpr(work, 1, 2, 3);
-  EXPECT_EQ(ov_output_close_lines(work), OV_TABLE_PARENTAGE);
+  EXPECT_EQ(ov_output_close_lines(work), 0);
+  EXPECT_EQ(ov_output_put_in_place(work), OV_TABLE_PARENTAGE);
 }
 
 TEST_F(SinksTest, LabelsLeaveTheTablesOfTheirPolygons) {
@@ -218,6 +223,7 @@ TEST_F(SinksTest, LabelsLeaveTheTablesOfTheirPolygons) {
   ASSERT_EQ(ov_output_open_points(work), 0);
   ov_table_par(work, 1, 1, 2, 8);
   ASSERT_EQ(ov_output_close_points(work), 0);
+  ASSERT_EQ(ov_output_put_in_place(work), 0);
   EXPECT_EQ(read("run.par"), "         1         1         7\n");
   EXPECT_EQ(read("run_p.par"), "         1         1         2         8\n");
 }
