@@ -139,6 +139,11 @@ bool says_table_exists(const PGresult* result) {
   return state == kDuplicateTable || state == kDuplicateType || state == kDuplicateKey;
 }
 
+bool says_table_is_missing(const PGresult* result) {
+  constexpr std::string_view kUndefinedTable = "42P01";
+  return state_of(result) == kUndefinedTable;
+}
+
 // Where the word stands by itself, and not inside a longer one.
 void hide_word(std::string& text, const std::string& word) {
   if (word.empty()) return;
@@ -169,12 +174,24 @@ class Connection final : public SpatialDatabase {
     PQsetNoticeProcessor(
         server_.get(), [](void*, const char*) {}, nullptr);
 
-    const Result schema = run(
-        "SELECT extnamespace::regnamespace FROM pg_catalog.pg_extension WHERE extname = 'postgis'");
-    if (PQntuples(schema.get()) == 0)
+    const Result schemas = run(
+        "SELECT extnamespace::regnamespace, pg_catalog.quote_ident(pg_catalog.current_schema()) "
+        "FROM pg_catalog.pg_extension WHERE extname = 'postgis'");
+    if (PQntuples(schemas.get()) == 0)
       throw DatabaseError{kNoExtension, "The database does not have the extension postgis."};
-    geometry_type_ = PQgetvalue(schema.get(), 0, 0) + std::string(".geometry");
+    geometry_type_ = PQgetvalue(schemas.get(), 0, 0) + std::string(".geometry");
+    schema_ = PQgetvalue(schemas.get(), 0, 1);
     if (!login.tablespace.empty()) tablespace_ = " TABLESPACE " + quoted(login.tablespace);
+  }
+
+  ~Connection() override {
+    // Where this fails, the next run into the layer deletes its draft.
+    try {
+      if (PQtransactionStatus(server_.get()) != PQTRANS_IDLE) run("ROLLBACK");
+      for (const DatabaseLayer& layer : layers_)
+        if (identity_of(layer.draft) == layer.identity) run("DROP TABLE " + quoted(layer.draft));
+    } catch (...) {
+    }
   }
 
   void create_table(const char* table, DatabaseFields fields, const char* description) override {
@@ -217,15 +234,22 @@ class Connection final : public SpatialDatabase {
 
   void create_layer(DatabaseLayer& layer) override {
     constexpr const char* kKinds[] = {"(Point, 0)", "(LineString, 0)", "(MultiPolygon, 0)"};
-    const std::string table = quoted(layer.table);
-    const std::string creation = "CREATE TABLE " + table + " (\"Fid\" integer, " +
+    // Whether the old layer can go shows here, and not after hours of work.
+    run("BEGIN");
+    drop_old(layer);
+    run("ROLLBACK");
+
+    layer.draft = draft_of(layer.table);
+    const std::string draft = quoted(layer.draft);
+    const std::string creation = "CREATE TABLE " + draft + " (\"Fid\" integer, " +
                                  quoted(layer.column) + ' ' + geometry_type_ +
                                  kKinds[static_cast<int>(layer.geometry)] + ')' + tablespace_;
     if (!create(creation)) {
-      run("DROP TABLE " + table);
+      run("DROP TABLE IF EXISTS " + draft);  // its run may end at this moment
       run(creation);
     }
-    layer.identity = identity_of(layer.table);
+    layer.identity = identity_of(layer.draft);
+    layers_.push_back(layer);
   }
 
   void add_row(DatabaseLayer& layer, int32_t fid, std::span<const DatabasePath> paths) override {
@@ -237,6 +261,9 @@ class Connection final : public SpatialDatabase {
 
   void finish_layer(DatabaseLayer& layer) override {
     send_rows(layer);
+    drop_old(layer);
+    run("ALTER TABLE " + quoted(layer.draft) + " RENAME TO " + quoted(layer.table));
+    // Last, since the server names the index after the table.
     run("CREATE INDEX ON " + quoted(layer.table) + " USING gist (" + quoted(layer.column) + ')' +
         tablespace_);
   }
@@ -303,14 +330,34 @@ class Connection final : public SpatialDatabase {
     return PQgetvalue(run("SELECT pg_catalog.to_regclass($1)::oid", wanted).get(), 0, 0);
   }
 
+  // Only where a new table goes: one of that name in another schema is no old layer.
+  void drop_old(const DatabaseLayer& layer) {
+    run("DROP TABLE IF EXISTS " + schema_ + '.' + quoted(layer.table));
+  }
+
+  // The name of a layer may be as long as names can be, so that of its draft is a hash.
+  std::string draft_of(std::string table) {
+    const DatabaseField hashed[] = {{"", &table}};
+    const Result name =
+        run("SELECT 'draft_' || pg_catalog.encode("
+            "pg_catalog.sha224(pg_catalog.convert_to($1, 'UTF8')), 'hex')",
+            hashed);
+    return PQgetvalue(name.get(), 0, 0);
+  }
+
   // Also without rows: the transaction then holds the table, which cannot be replaced any more.
   void send_rows(DatabaseLayer& layer) {
-    run("COPY " + quoted(layer.table) + " FROM STDIN (FORMAT binary)");
-    for (const std::string_view bytes : {kCopyHeader, std::string_view(layer.rows), kCopyTrailer})
-      send(bytes);
-    if (PQputCopyEnd(server_.get(), nullptr) != 1) fail(nullptr);
-    checked({PQgetResult(server_.get()), PQclear});
-    if (identity_of(layer.table) != layer.identity)
+    const std::string copy = "COPY " + quoted(layer.draft) + " FROM STDIN (FORMAT binary)";
+    Result begun(PQexec(server_.get(), copy.c_str()), PQclear);
+    const bool is_gone = says_table_is_missing(begun.get());
+    if (!is_gone) {
+      checked(std::move(begun));
+      for (const std::string_view bytes : {kCopyHeader, std::string_view(layer.rows), kCopyTrailer})
+        send(bytes);
+      if (PQputCopyEnd(server_.get(), nullptr) != 1) fail(nullptr);
+      checked({PQgetResult(server_.get()), PQclear});
+    }
+    if (is_gone || identity_of(layer.draft) != layer.identity)
       throw DatabaseError{kReplaced, "Another run has replaced the layer."};
     layer.rows.clear();
     layer.row_count = 0;
@@ -338,8 +385,10 @@ class Connection final : public SpatialDatabase {
 
   const DatabaseLogin login_;
   std::unique_ptr<PGconn, decltype(&PQfinish)> server_{nullptr, PQfinish};
-  std::string geometry_type_;  // with the schema of the extension
-  std::string tablespace_;     // the clause, or nothing
+  std::string geometry_type_;          // with the schema of the extension
+  std::string schema_;                 // where new tables go, quoted
+  std::string tablespace_;             // the clause, or nothing
+  std::vector<DatabaseLayer> layers_;  // all that were begun, without rows
 };
 
 }  // namespace

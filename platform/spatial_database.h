@@ -2,7 +2,8 @@
 
 // A connection to a PostgreSQL server with PostGIS: plain tables, written row by row, and layers,
 // written in bulk. Names are quoted and values bound, so either may hold any character. Whatever
-// fails throws DatabaseError. A connection that goes away takes its open transaction with it.
+// fails throws DatabaseError. A connection that goes away takes its open transaction with it, and
+// the layers that it has not finished.
 
 #include <cstdint>
 #include <memory>
@@ -51,12 +52,14 @@ struct DatabasePath {
   bool is_hole = false;
 };
 
-// A table of "Fid" and a geometry column, and the rows that have not been sent to it yet. Once
-// another run has put a table of its own in the place of it, the layer takes no more rows.
+// A table of "Fid" and a geometry column, and the rows that have not been sent yet. They go into a
+// draft, another table, which takes the name when the layer is finished. Once another run has begun
+// the same layer, this one takes no more rows.
 struct DatabaseLayer {
   std::string table, column;
   DatabaseGeometry geometry;
-  std::string identity = {};  // of the table that was created for it
+  std::string draft = {};     // its name, made from that of the layer
+  std::string identity = {};  // tells it from the draft of another run
   std::string rows = {};
   int32_t row_count = 0;
 };
@@ -78,7 +81,9 @@ class SpatialDatabase {
   virtual void update(const char* table, DatabaseFields fields, std::size_t key_size) = 0;
   virtual void insert(const char* table, DatabaseFields fields) = 0;
 
-  // Outside a transaction. A table of that name that is there is deleted.
+  // Outside a transaction. A table of that name stays until the layer is finished; one that could
+  // not be replaced then is a failure now. Drafts of the layer that are there are deleted: a killed
+  // process leaves one.
   virtual void create_layer(DatabaseLayer& layer) = 0;
 
   // Inside a transaction, which is committed and goes on after every kRowsPerCommit rows of a
@@ -86,6 +91,7 @@ class SpatialDatabase {
   virtual void add_row(DatabaseLayer& layer, int32_t fid, std::span<const DatabasePath> paths) = 0;
 
   // Sends the last rows and builds the spatial index, which is many times faster than growing it.
+  // With the end of the transaction the layer takes the place of an old one.
   virtual void finish_layer(DatabaseLayer& layer) = 0;
 
   virtual void start_transaction() = 0;

@@ -5,20 +5,24 @@
 // output, and hold no value of the connection file.
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "exchange/spatialdb/graph_tables.h"
 #include "ovproc/base/work_area.h"
 #include "platform/spatial_database.h"
 
+struct KN_SpatialDbLayer : DatabaseLayer {
+  KN_GraphClassesRow listing;  // to be put once the layer is finished
+};
+
 struct KN_SpatialDbState {
   std::unique_ptr<SpatialDatabase> database;
 
-  // Of the output that is open. Rows of a family that has no layer go nowhere.
+  // Of the output that is open. Of two layers with one geometry the later takes all rows; those of
+  // a geometry without a layer go nowhere.
   OvKind kind = OvKind::none;
   KN_GraphsRow graph;
-  std::optional<DatabaseLayer> polygons, lines, points;
+  std::vector<KN_SpatialDbLayer> layers;
 
   std::vector<std::vector<OvPoint>> rings;  // of the polygon being written
   DatabasePath line;                        // being written, with its chain

@@ -12,6 +12,10 @@ constexpr const char* kGraphs = "Graphs";
 constexpr const char* kGraphClasses = "Graph_Classes";
 constexpr std::size_t kGraphKey = 2;  // dataset and graph
 
+// Whoever looks for a row of either table, and adds it where it is missing, does so alone. The lock
+// is one that everybody may take who writes layers, since they update "Graphs".
+constexpr const char* kLock = kGraphs;
+
 auto fields_of(KN_GraphsRow& row) {
   return std::to_array<DatabaseField>({
       {"DatasetName", &row.dataset},
@@ -60,16 +64,6 @@ int32_t derive_units(KN_GraphsRow& row) {
   return 0;
 }
 
-// Looks for a row and adds it where it is missing, without another run that does so in between. One
-// lock serves both tables, since whoever writes layers may update "Graphs".
-template <class Look>
-void look_alone(SpatialDatabase& database, Look look) {
-  database.start_transaction();
-  database.lock_table(kGraphs);
-  look();
-  database.commit_transaction();
-}
-
 }  // namespace
 
 void KN_SpatialDb_Create_Graph_Tables(SpatialDatabase& database) {
@@ -86,13 +80,14 @@ KN_GraphsRow KN_SpatialDb_Init_Graph_Row(const OvParamBlock& params) {
 
 void KN_SpatialDb_Put_Graph_Row(SpatialDatabase& database, KN_GraphsRow& row) {
   const double fuzzy = row.fuzzy;
-  look_alone(database, [&] {
-    if (database.fetch(kGraphs, fields_of(row), kGraphKey)) {
-      row.fuzzy = std::max({fuzzy, row.fuzzy, 0.0});
-    } else {
-      database.insert(kGraphs, fields_of(row));
-    }
-  });
+  database.start_transaction();
+  database.lock_table(kLock);
+  if (database.fetch(kGraphs, fields_of(row), kGraphKey)) {
+    row.fuzzy = std::max({fuzzy, row.fuzzy, 0.0});
+  } else {
+    database.insert(kGraphs, fields_of(row));
+  }
+  database.commit_transaction();
 }
 
 void KN_SpatialDb_Update_Graph_Row(SpatialDatabase& database, KN_GraphsRow& row) {
@@ -122,8 +117,7 @@ int32_t KN_SpatialDb_Compute_Units(KN_GraphsRow& row) {
 void KN_SpatialDb_Put_Graph_Class_Row(SpatialDatabase& database, KN_GraphClassesRow row) {
   const auto fields = fields_of(row);
   const DatabaseFields without_dataset = std::span(fields).subspan(1);
-  look_alone(database, [&] {
-    if (!database.fetch(kGraphClasses, without_dataset, without_dataset.size()))
-      database.insert(kGraphClasses, fields);
-  });
+  database.lock_table(kLock);
+  if (!database.fetch(kGraphClasses, without_dataset, without_dataset.size()))
+    database.insert(kGraphClasses, fields);
 }

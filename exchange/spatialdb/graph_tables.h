@@ -43,5 +43,6 @@ void KN_SpatialDb_Extend_Graph_Extent(const OvWorkArea& work, KN_GraphsRow& row)
 // below 1, else OV_EXTENT_X_EMPTY or OV_EXTENT_Y_EMPTY for an extent without width or height.
 int32_t KN_SpatialDb_Compute_Units(KN_GraphsRow& row);
 
-// Inserts the row unless one of any dataset has its graph, feature type and name.
+// Inserts the row unless one of any dataset has its graph, feature type and name. Inside a
+// transaction: others that look for a row wait until it ends.
 void KN_SpatialDb_Put_Graph_Class_Row(SpatialDatabase& database, KN_GraphClassesRow row);

@@ -14,38 +14,35 @@ namespace {
 constexpr int32_t kChainVertices = 499;
 
 struct Family {
-  std::optional<DatabaseLayer> KN_SpatialDbState::*slot;
   const char* column;
-  DatabaseGeometry geometry;
   int32_t open_failure, row_failure, close_failure;
 };
 
-constexpr Family kPolygons{&KN_SpatialDbState::polygons, "Polygon",
-                           DatabaseGeometry::polygons,   OV_POLYGON_LAYER_OPEN,
-                           OV_POLYGON_LAYER_ROW,         OV_POLYGON_LAYER_CLOSE};
-constexpr Family kLines{&KN_SpatialDbState::lines, "Arc",
-                        DatabaseGeometry::line,    OV_LINE_LAYER_OPEN,
-                        OV_LINE_LAYER_ROW,         OV_LINE_LAYER_CLOSE};
-constexpr Family kPoints{&KN_SpatialDbState::points, "Point",
-                         DatabaseGeometry::point,    OV_POINT_LAYER_OPEN,
-                         OV_POINT_LAYER_ROW,         OV_POINT_LAYER_CLOSE};
+const Family& family_of(DatabaseGeometry geometry) {
+  static constexpr Family kFamilies[] = {
+      {"Point", OV_POINT_LAYER_OPEN, OV_POINT_LAYER_ROW, OV_POINT_LAYER_CLOSE},
+      {"Arc", OV_LINE_LAYER_OPEN, OV_LINE_LAYER_ROW, OV_LINE_LAYER_CLOSE},
+      {"Polygon", OV_POLYGON_LAYER_OPEN, OV_POLYGON_LAYER_ROW, OV_POLYGON_LAYER_CLOSE},
+  };
+  return kFamilies[static_cast<int>(geometry)];
+}
 
 // What a feature type of the request makes of a kind of result.
 struct LayerRule {
   OvKind result;
   int32_t output_type;
   const char* feature_type;  // in "Graph_Classes" and in the layer's name
-  const Family& family;
+  DatabaseGeometry geometry;
 };
 
 constexpr LayerRule kLayerRules[] = {
-    {OvKind::area, KN_OUTPUT_REGION, "region", kPolygons},
-    {OvKind::area, KN_OUTPUT_POLY, "mxregion", kPolygons},
-    {OvKind::area, KN_OUTPUT_ARC, "arc", kLines},
-    {OvKind::area, KN_OUTPUT_ROUTE, "route", kLines},
-    {OvKind::line, KN_OUTPUT_ROUTE, "route", kLines},
-    {OvKind::line, KN_OUTPUT_LINE, "route", kLines},
-    {OvKind::point, KN_OUTPUT_POINT, "topo", kPoints},
+    {OvKind::area, KN_OUTPUT_REGION, "region", DatabaseGeometry::polygons},
+    {OvKind::area, KN_OUTPUT_POLY, "mxregion", DatabaseGeometry::polygons},
+    {OvKind::area, KN_OUTPUT_ARC, "arc", DatabaseGeometry::line},
+    {OvKind::area, KN_OUTPUT_ROUTE, "route", DatabaseGeometry::line},
+    {OvKind::line, KN_OUTPUT_ROUTE, "route", DatabaseGeometry::line},
+    {OvKind::line, KN_OUTPUT_LINE, "route", DatabaseGeometry::line},
+    {OvKind::point, KN_OUTPUT_POINT, "topo", DatabaseGeometry::point},
 };
 
 // Null where it makes no layer.
@@ -67,37 +64,25 @@ void say_if_nodes(int32_t output_type) {
 
 // --- Opening and closing ---
 
-int32_t KN_SpatialDb_Free_Layer(OvWorkArea& work, const Family& family, int32_t failure) {
-  std::optional<DatabaseLayer>& layer = (*work.database).*family.slot;
-  if (!layer) return 0;
-  return KN_SpatialDb_Attempt(work, failure, [&](SpatialDatabase& database) {
-    database.finish_layer(*layer);
-    layer.reset();
-  });
-}
-
 std::string KN_SpatialDb_Make_Layer_Name(const KN_GraphClassesRow& row) {
   return row.dataset + '_' + row.graph + '_' + row.feature_type + '_' + row.name;
 }
 
-// Of two layers of one family the later takes all rows.
 int32_t KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const char* name) {
   KN_SpatialDbState& state = *work.database;
-  const Family& family = rule.family;
+  const Family& family = family_of(rule.geometry);
   const KN_GraphClassesRow row{state.graph.dataset, state.graph.graph, rule.feature_type, name};
-  DatabaseLayer layer{KN_SpatialDb_Make_Layer_Name(row), family.column, family.geometry};
+  const std::string table = KN_SpatialDb_Make_Layer_Name(row);
   // Cut short, it could be the name of another layer, which would then be deleted.
-  if (layer.table.size() > kDatabaseNameBytes) {
+  if (table.size() > kDatabaseNameBytes) {
     KN_SpatialDb_Abort(work);
     return family.open_failure;
   }
-  if (const int32_t status = KN_SpatialDb_Free_Layer(work, family, family.open_failure))
-    return status;
-  return KN_SpatialDb_Attempt(work, family.open_failure, [&](SpatialDatabase& database) {
-    KN_SpatialDb_Put_Graph_Class_Row(database, row);
-    database.create_layer(layer);
-    state.*family.slot = layer;
-  });
+  // Two feature types of lines have one name.
+  std::erase_if(state.layers, [&](const auto& layer) { return layer.table == table; });
+  auto& layer = state.layers.emplace_back(DatabaseLayer{table, family.column, rule.geometry}, row);
+  return KN_SpatialDb_Attempt(work, family.open_failure,
+                              [&](SpatialDatabase& database) { database.create_layer(layer); });
 }
 
 int32_t create_layers(OvWorkArea& work) {
@@ -127,6 +112,22 @@ int32_t change_transaction(OvWorkArea& work, const char* message, void (SpatialD
   }
 }
 
+// In the transaction that ends the output. They are listed last, since other runs then have to wait
+// for its end, and it may itself have to wait for readers of old layers.
+int32_t finish_layers(OvWorkArea& work) {
+  std::vector<KN_SpatialDbLayer>& layers = work.database->layers;
+  for (KN_SpatialDbLayer& layer : layers) {
+    const auto finish = [&](SpatialDatabase& database) { database.finish_layer(layer); };
+    const int32_t failure = family_of(layer.geometry).close_failure;
+    if (const int32_t status = KN_SpatialDb_Attempt(work, failure, finish)) return status;
+  }
+  return KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, [&](SpatialDatabase& database) {
+    for (const KN_SpatialDbLayer& layer : layers)
+      KN_SpatialDb_Put_Graph_Class_Row(database, layer.listing);
+    layers.clear();
+  });
+}
+
 int32_t open_output(OvWorkArea& work, OvKind kind) {
   if (!work.database) return OV_DATABASE;
   work.database->kind = kind;
@@ -145,13 +146,16 @@ int32_t open_output(OvWorkArea& work, OvKind kind) {
 
 // --- Rows ---
 
-int32_t add_row(OvWorkArea& work, const Family& family, int32_t fid,
+int32_t add_row(OvWorkArea& work, DatabaseGeometry geometry, int32_t fid,
                 std::span<const DatabasePath> paths) {
-  std::optional<DatabaseLayer>& layer = (*work.database).*family.slot;
-  if (!layer) return 0;
-  return KN_SpatialDb_Attempt(work, family.row_failure, [&](SpatialDatabase& database) {
-    database.add_row(*layer, fid, paths);
+  auto& layers = work.database->layers;
+  const auto layer = std::find_if(layers.rbegin(), layers.rend(), [&](const auto& candidate) {
+    return candidate.geometry == geometry;
   });
+  if (layer == layers.rend()) return 0;
+  const int32_t failure = family_of(geometry).row_failure;
+  return KN_SpatialDb_Attempt(
+      work, failure, [&](SpatialDatabase& database) { database.add_row(*layer, fid, paths); });
 }
 
 double length_of(const std::vector<DatabasePoint>& line) {
@@ -182,13 +186,8 @@ int32_t KN_SpatialDb_Close_Output(OvWorkArea& work) {
   };
   if (const int32_t status = KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, update_row))
     return status;
-  for (const int32_t type : output_types(work)) {
-    say_if_nodes(type);
-    if (const LayerRule* rule = rule_for(work.database->kind, type))
-      if (const int32_t status =
-              KN_SpatialDb_Free_Layer(work, rule->family, rule->family.close_failure))
-        return status;
-  }
+  for (const int32_t type : output_types(work)) say_if_nodes(type);
+  if (const int32_t status = finish_layers(work)) return status;
   return change_transaction(work, "Committing the transaction",
                             &SpatialDatabase::commit_transaction, OV_TRANSACTION_COMMIT);
 }
@@ -212,7 +211,8 @@ int32_t KN_SpatialDb_Write_Line(OvWorkArea& work, int32_t end_node, bool may_dro
             length_of(state.line.points) <= work.params->request.DangleDistance;
   if (!dropped) {
     state.graph.max_node = std::max(state.graph.max_node, end_node);
-    if (const int32_t status = add_row(work, kLines, state.chain.number, {&state.line, 1}))
+    if (const int32_t status =
+            add_row(work, DatabaseGeometry::line, state.chain.number, {&state.line, 1}))
       return status;
   }
   state.line.points.clear();
@@ -235,10 +235,10 @@ int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
       path.points.push_back(ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at));
   }
   work.database->rings.clear();
-  return add_row(work, kPolygons, polygon, paths);
+  return add_row(work, DatabaseGeometry::polygons, polygon, paths);
 }
 
 int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at) {
   const DatabasePath point{{ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at)}};
-  return add_row(work, kPoints, number, {&point, 1});
+  return add_row(work, DatabaseGeometry::point, number, {&point, 1});
 }

@@ -1,7 +1,8 @@
 #pragma once
 
 // Results into the layers of the run's spatial database. An output opens a layer for each of the
-// request's feature types, and replaces one of that name; it then takes rows until it is closed.
+// request's feature types, and takes rows until it is closed. Then, and all together, the layers
+// take the place of old ones and are listed; whatever ends a run before that leaves the old ones.
 //
 // All answer 0 or a status. Opening answers OV_OUTPUT_TYPE for a feature type that the result does
 // not have, and, unless of points, OV_EXTENT_X_EMPTY, OV_EXTENT_Y_EMPTY or OV_DATABASE_UNITS for an
@@ -14,7 +15,7 @@ int32_t KN_SpatialDb_Open_Area_Output(OvWorkArea& work);
 int32_t KN_SpatialDb_Open_Line_Output(OvWorkArea& work);
 int32_t KN_SpatialDb_Open_Point_Output(OvWorkArea& work);
 
-// Writes the graph's row back and commits.
+// Writes the graph's row back, finishes the layers and commits.
 int32_t KN_SpatialDb_Close_Output(OvWorkArea& work);
 
 // A line gets the number of the last chain that was begun in it. Adding answers whether the chain

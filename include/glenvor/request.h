@@ -26,6 +26,8 @@
 //              "map.cov.region.NAME" are its regions
 //   run.poly   a record channel of the context; also ".reg", ".rte" and ".pnt"
 //
+// So a name has no other point: "parcels.2024.shp" cannot be read (OV_SOURCE_KIND).
+//
 // Text tables hold whole numbers on the grid, parted by blanks. Beside "map.cx" stands "map.bnd"
 // with its extent: X minimum, X maximum, Y minimum, Y maximum.
 //
@@ -57,7 +59,8 @@
 // A ROOT THAT NAMES A SOURCE REPLACES IT, attributes and all; one that is left empty stands for the
 // last source, but replaces none. With several kinds of result, "_a", "_l" and "_p" are added, and
 // "_p" also for the tables of points that label polygons. A request without any output but
-// parentage gets the shapefile of its result.
+// parentage gets the shapefile of its result. What a root with a point in its last part gives, as
+// "v1.2" the file "v1.2.shp", cannot be a source.
 //
 //   PolygonShapeOutput     .shp  ID (from 1), Area (1 where it is above 1,000,000)
 //   LineShapeOutput        .shp  ID, Length (divided by 1,000,000 where it is above that). Of an
@@ -90,10 +93,11 @@
 // the first blank one: SERVER (a host or a socket folder), INSTANCE (the port), DATABASE, USERNAME,
 // PASSWORD and CONFIG (a tablespace). A value holds no blank and none of = , ; '. Each FeatureType
 // (set those not used to KN_OUTPUT_NONE) makes a table of "Fid" and a geometry column "Polygon",
-// "Arc" or "Point", and replaces one of its name: Dataset, OutputRoot, a word for the type and
-// OutputName, joined by "_", in at most 63 bytes. The tables "Graphs" and "Graph_Classes" list
-// them. Dangles of an area result that are no longer than DangleDistance get no row. Messages go to
-// standard output.
+// "Arc" or "Point", and replaces one of its name once it is whole: Dataset, OutputRoot, a word for
+// the type and OutputName, joined by "_", in at most 63 bytes. The tables "Graphs" and
+// "Graph_Classes" list them. A run that is killed leaves a table "draft_...", which the next run
+// into the same table deletes. Dangles of an area result that are no longer than DangleDistance get
+// no row. Messages go to standard output.
 
 #include "glenvor/hooks.h"
 #include "glenvor/operation_codes.h"

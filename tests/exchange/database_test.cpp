@@ -100,7 +100,9 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
   EXPECT_EQ(polygons(), "2|2|4|190");
   EXPECT_EQ(polygons("d_g_region_c"), "0|0||");
   EXPECT_EQ(arcs("d_g_arc_c"), "4|99");
-  EXPECT_EQ(server.query("SELECT count(*) FROM pg_indexes WHERE indexdef LIKE '%d_g_%gist%'"), "3");
+  EXPECT_EQ(
+      server.query("SELECT indexname FROM pg_indexes WHERE indexdef LIKE '%gist%' ORDER BY 1"),
+      "d_g_arc_c_Arc_idx\nd_g_mxregion_c_Polygon_idx\nd_g_region_c_Polygon_idx");
   EXPECT_EQ(server.query(R"(SELECT * FROM "Graph_Classes")"),
             "1|d|g|region|c\n2|d|g|arc|c\n3|d|g|mxregion|c");
 
@@ -122,7 +124,7 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
   // A line of more vertices than a chain holds is one row all the same.
   Parts road(1);
   for (int i = 0; i <= 1200; ++i) road[0].push_back({0.6 * i, 0.8 * (i % 2)});
-  prepare_layers({lines({road})}, {KN_OUTPUT_ROUTE}, OV_OP_SELECT);
+  prepare_layers({lines({road})}, {KN_OUTPUT_ROUTE, KN_OUTPUT_LINE}, OV_OP_SELECT);
   ASSERT_EQ(run(), 0) << printed;
   EXPECT_EQ(arcs("d_g_route_c"), "1|1200");
   request.FeatureType[0] = KN_OUTPUT_POLY;
@@ -206,12 +208,17 @@ TEST_F(Database, FailuresGiveAStatusAndTheNextRunWorks) {
       "SELECT count(*) FROM pg_stat_activity WHERE state = 'idle in transaction'";
   // The server takes a moment to notice that its client has gone.
   for (int asked = 0; server.query(open_transactions) != "0"; ++asked) ASSERT_LT(asked, 50);
+  const std::string tables = R"(SELECT tablename FROM pg_tables WHERE tableowner = 'tester'
+      AND schemaname = 'public' AND tablename NOT IN ('Graphs', 'spatial_ref_sys') ORDER BY 1)";
+  EXPECT_EQ(server.query(tables), "Graph_Classes");
+  EXPECT_EQ(server.query(R"(SELECT count(*) FROM "Graph_Classes")"), "0");
 
   // Another run puts its layer in the place of this one's.
   OverlayControlData rival = prepare_layers({squares(7)}, {KN_OUTPUT_POLY});
   prepare_layers({squares(1200)}, {KN_OUTPUT_POLY});
   run_at_first_step(rival);
   EXPECT_EQ(run(), OV_POLYGON_LAYER_ROW);
+  EXPECT_NE(printed.find("Another run has replaced the layer."), printed.npos) << printed;
   EXPECT_EQ(polygons(), "7|7|7|7");
 
   static DatabaseServer* victim;
@@ -222,10 +229,17 @@ TEST_F(Database, FailuresGiveAStatusAndTheNextRunWorks) {
   };
   EXPECT_EQ(run(), OV_POLYGON_LAYER_ROW);
   server.start();
+  EXPECT_EQ(polygons(), "7|7|7|7");
+  EXPECT_NE(server.query(tables).find("draft_"), std::string::npos);
   request.StepsHook = nullptr;
   ASSERT_EQ(run(), 0) << printed;
+  EXPECT_EQ(server.query(tables), "Graph_Classes\nd_g_mxregion_c");
   EXPECT_EQ(polygons(), "1200|1200|1200|1200");
   EXPECT_EQ(server.query("SELECT count(DISTINCT xmin::text) FROM d_g_mxregion_c"), "3");
+
+  server.query("CREATE VIEW map AS SELECT * FROM d_g_mxregion_c");
+  EXPECT_EQ(run(), OV_POLYGON_LAYER_OPEN);
+  EXPECT_EQ(polygons("map"), "1200|1200|1200|1200");
 }
 
 using DatabaseThreads = Database;
