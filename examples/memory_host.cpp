@@ -173,7 +173,6 @@ KN_Status MemoryHost::answer(const char* callback, KN_Status (MemoryHost::*metho
     const KN_Status status = before_callback(callback);
     if (!status.ok()) return status;
   }
-  const std::lock_guard lock(mutex_);
   return (this->*method)(args...);
 }
 

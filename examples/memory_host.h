@@ -13,7 +13,6 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <variant>
 #include <vector>
@@ -153,7 +152,6 @@ class MemoryHost {
   KN_Status Graph_Output_Binary_Relation(KN_RelationTupleBuffer* batch);
   KN_Status Graph_Output_DropOut_List(KN_RelationTupleBuffer* batch);
 
-  std::mutex mutex_;  // parallel operations may call from several threads
   std::vector<std::unique_ptr<Class>> classes_;
   std::map<KN_ClassName**, ClassList> class_lists_;  // given out
   std::map<void*, std::unique_ptr<Iterator>> iterators_;

@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <set>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
 
 namespace example {
 
@@ -41,9 +43,13 @@ constexpr Reason kReasons[] = {
      "a name without \".shp\" is of a text table, and none opens"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_OPEN}, "a shapefile cannot be opened or made"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_READ}, "a shapefile is damaged"},
-    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_TYPE}, "a shapefile holds no polygons"},
+    {{KN_KIND_PROCESSOR, OV_SHAPEFILE_TYPE},
+     "a shapefile is of a type that is not read here, as polygons with M alone"},
+    {{KN_KIND_PROCESSOR, OV_SOURCE_TEXT}, "a file holds lines where polygons are needed"},
     {{KN_KIND_PROCESSOR, OV_SHAPEFILE_WRITE}, "the result cannot be written"},
 };
+
+constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
 KN_Mbr widened(const KN_Mbr& box, double margin) {
   return {box.xmin - margin, box.ymin - margin, box.xmax + margin, box.ymax + margin};
@@ -55,15 +61,14 @@ int32_t class_type(const Shape& shape) {
 }
 
 std::string source_lines(const Feature& feature, const std::string& layer) {
-  std::string lines;
-  for (const Row& row : feature.rows) {
-    for (const Attribute& attribute : row) {
-      if (attribute.name != layer) continue;
-      if (!lines.empty()) lines += ',';
-      lines += std::to_string(std::get<int32_t>(attribute.value));
-    }
-  }
-  return lines.empty() ? "0" : lines;
+  std::set<int32_t> lines;  // an area has a row for each side of a line that it lies on
+  for (const Row& row : feature.rows)
+    for (const Attribute& attribute : row)
+      if (attribute.name == layer) lines.insert(std::get<int32_t>(attribute.value));
+  std::string text;
+  for (const int32_t line : lines)
+    text.append(text.empty() ? "" : ",").append(std::to_string(line));
+  return text.empty() ? "0" : text;
 }
 
 }  // namespace
@@ -94,6 +99,7 @@ std::map<int32_t, Shape> read_shapes(const std::string& file) {
   std::map<int32_t, Shape> shapes;
   std::string text;
   for (int32_t line = 1; std::getline(stream, text); ++line) {
+    if (line == 1 && text.starts_with(kByteOrderMark)) text.erase(0, kByteOrderMark.size());
     if (text.find_first_not_of(" \t\r") == std::string::npos) continue;
     try {
       shapes[line] = read_well_known_text(text);

@@ -3,6 +3,7 @@
 // and writes the files itself, so no host is needed.
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <stdexcept>
 
@@ -17,11 +18,19 @@ void set(char (&field)[KN_NAME_SIZE], const std::string& text) {
   field[text.copy(field, text.size())] = 0;
 }
 
+// The engine would put the result in its place.
+void refuse_source_as_result(const std::string& source, const std::string& root) {
+  std::error_code missing;
+  if (std::filesystem::equivalent(source, root + ".shp", missing))
+    throw std::runtime_error("the result would replace " + source);
+}
+
 void intersect(const Arguments& given) {
   OverlayControlData request{};
   request.LayerCount = 2;
   for (const int layer : {0, 1}) {
     if (!std::ifstream(given[layer])) throw std::runtime_error(given[layer] + " cannot be read");
+    refuse_source_as_result(given[layer], given[2]);
     set(request.InputFile[layer], given[layer]);
     request.LayerType[layer] = KN_LAYER_AREAS;
     request.Weight[layer] = request.Rank[layer] = 1;

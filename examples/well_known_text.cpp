@@ -42,7 +42,7 @@ class Reader {
       shape_ = {Geometry::polygon, {}};
       read_one = &Reader::read_polygon;
     } else {
-      fail("neither a point, a line nor a polygon");
+      fail("no well-known text of a point, line or polygon");
     }
     if (!word().empty()) fail("an empty shape, or one with more than x and y");
     if (multiple)
