@@ -39,6 +39,9 @@
 //   parts       PARTS_MULTI makes one feature of all pieces with the same sources,
 //               PARTS_SINGLE one of each piece
 //
+// A hole that touches its outline in one vertex comes as part of the outer ring, which other
+// software calls invalid.
+//
 // KN_STATUS_OVERLAY_TYPE, KN_STATUS_PLANARITY and KN_STATUS_PARTS for other values. Whatever fails,
 // the input class and the overlay class are closed, unless another operation is running on the
 // context; the output class stays open.

@@ -61,6 +61,9 @@ enum KN_STYPE : int32_t {
   // The parts, whatever their direction, cut the plane into faces. A face is kept when the fewest
   // edges to cross from outside are odd in number; a stretch that is run twice is one edge. Loose
   // ends and spikes go. A line type becomes its polygon type.
+  //
+  // So parts that border on each other lose those in the middle: of 3 x 3 squares 8 are left. Melt
+  // such parts first, with KN_Areas_Dissolve_Into_Feature. And a spike across a bay fills the bay.
   KN_STYPE_AREAS = 0,
 
   // Parts stay whole and get a vertex where they cross. The type stays, also that of a polygon.
@@ -78,7 +81,7 @@ enum KN_STYPE : int32_t {
 // than three tolerances apart may be merged by a further call.
 //
 // The Z method KN_ADJUST_SPREAD suits KN_STYPE_LINES, where it keeps upright parts. With the other
-// kinds every visit of a vertex repeats it for all heights that meet there.
+// kinds every visit of a vertex repeats it for each height that others have there.
 //
 // KN_STATUS_SHAPE_WITHOUT_PARTS for points, KN_STATUS_SHAPE_CURVES for curves, KN_STATUS_SHAPE_TYPE
 // for an unknown type.

@@ -246,7 +246,7 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_TEXT_LEFT_POLYGON = 6,        // of the polygon on the left
   OV_SHAPEFILE_OPEN = 7,           // a shapefile cannot be opened
   OV_SHAPEFILE_RECORDS = 8,        // a shapefile has too many records
-  OV_SHAPEFILE_TYPE = 10,          // the shapefile of an area layer holds no polygons
+  OV_SHAPEFILE_TYPE = 10,          // areas from polygons with M alone, or from a rarer shapefile
   OV_COVERAGE_ARCS = 11,           // the arcs of a coverage cannot be opened
   OV_TEXT_RIGHT_POLYGON = 12,      // a chain's right polygon has too large a number
   OV_SHAPEFILE_PARTS = 13,         // a shape has too many parts

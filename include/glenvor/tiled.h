@@ -21,7 +21,9 @@ enum KN_OverlapStatus : int32_t {
 // Options and results are those of KN_Areas_Overlay_With_Areas. A quadtree is laid over `extent`,
 // which is required (KN_STATUS_NO_EXTENT). Its tiles start at `start_level`, with 2^(level - 1)
 // columns and rows, and are split as memory demands; those of `bottom_level` go on for as long as
-// they can. Levels below 1 count as 1. `log`, which may be null, gets the tiles' events.
+// they can. Levels below 1 count as 1. Usual are 4 and 8: 64 tiles, each of which can be split four
+// times. The more data, the finer the tiles, but each should meet some thousand features: with far
+// fewer the work takes many times as long. `log`, which may be null, gets the tiles' events.
 // `tile_class`, which may be null, gets the outline of each finished tile, with the attributes
 // TILENUMBER and ISMASK.
 //
@@ -213,9 +215,10 @@ KN_API KN_Status KN_Areas_Subdivide_With_Tiles_DoArea(KN_Feature* area, int32_t 
 
 // KN_Labeled_Areas_Create_From_Lines for an extent (KN_STATUS_NO_EXTENT without). Only faces that
 // lie within it become areas: one that its border cuts counts as the outside, whose labels are
-// deleted. With MODE_UPDATE the old areas stay, and the two classes are then integrated as by
-// KN_Graph_Integrate_Tiled. KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES and KN_STATUS_NOT_POINTS for
-// classes of the wrong kind. A failure closes all four classes.
+// deleted. With MODE_UPDATE the old areas stay, the two classes are then integrated as by
+// KN_Graph_Integrate_Tiled, and labels get their area as `related_id` in this mode too.
+// KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES and KN_STATUS_NOT_POINTS for classes of the wrong kind.
+// A failure closes all four classes.
 KN_API KN_Status KN_Labeled_Areas_Create_From_Lines_Tiled(const KN_Mbr* extent, KN_Class* areas,
                                                           KN_Class* lines, KN_Class* labels,
                                                           KN_Class* tile_class, KN_OPTION kind,
