@@ -85,6 +85,7 @@ KN_Links KN_Links::reversed() const {
 
 KN_Links operator+(const KN_Links& a, const KN_Links& b) {
   KN_Links result;
+  result.links_.reserve(a.links_.size() + b.links_.size());
   std::ranges::set_union(a, b, std::back_inserter(result.links_));
   return result;
 }

@@ -1,6 +1,7 @@
 // A relation is set algebra on the pairs that the passes find: "touches" is "has a vertex in
 // common" less "covers the same side of an edge". Some relations hold when all parts of a feature
 // take part, or only some; for these the links keep their parts until every run has been made.
+// Where coordinates alone tell the relation of lines and areas (plain_pairs.h), no run reads them.
 //
 // Areas and points take one run, or one for each share of the areas (shares.h). Parts of lines that
 // have no length are points, which further runs relate under the nearest relation that points have.
@@ -306,9 +307,8 @@ std::optional<KN_OPTION> relation_for(const Turn& turn, KN_OPTION asked) {
 }
 
 KN_RelateRecords run(const KN_RelateCall& call, const RunKind& kind, const KN_RelateLayers& layers,
-                     KN_ClassImage* second, KN_OPTION relation,
+                     KN_ClassImage* first, KN_ClassImage* second, KN_OPTION relation,
                      std::optional<KN_RelationSet>& survivors) {
-  KN_ClassImage* first = layers.sides[0]->image.get();
   const auto request = KN_New_Request(call.context());
   KN_Request_Setup(*request, kind.setup, {.images = {first, second}});
   if (first->tile_status && !call.pairing.has_lines())
@@ -319,10 +319,11 @@ KN_RelateRecords run(const KN_RelateCall& call, const RunKind& kind, const KN_Re
 }
 
 Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
-                   std::optional<KN_RelationSet>& survivors) {
+                   const KN_PlainPairs& plain, std::optional<KN_RelationSet>& survivors) {
   const Plan& plan = kPlans[static_cast<int32_t>(call.pairing.kinds)];
   const bool known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
-  const auto shares = KN_Relate_Share_Areas(call, inputs);
+  const KN_OpenFeatures open(call, inputs, plain);
+  const auto shares = KN_Relate_Share_Areas(call, inputs, plain);
   Findings all;
   for (const Turn& turn : plan.turns) {
     const RunKind& kind = turn.kind;
@@ -334,12 +335,14 @@ Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
     const std::optional<KN_OPTION> relation = relation_for(turn, call.relation);
     if (!relation) continue;
 
+    KN_ClassImage* first = open.image_of(*layers.sides[0]);
     const auto relate_to = [&](KN_ClassImage* second) {
-      Findings found = kind.judge(run(call, kind, layers, second, *relation, survivors), *relation);
+      Findings found =
+          kind.judge(run(call, kind, layers, first, second, *relation, survivors), *relation);
       if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
       all = {all.certain + found.certain, all.parts + found.parts, all.denied + found.denied};
     };
-    if (shares.empty()) relate_to(layers.sides[1]->image.get());
+    if (shares.empty()) relate_to(open.image_of(*layers.sides[1]));
     for (const auto& share : shares) relate_to(share.get());
   }
   return all;
@@ -384,7 +387,10 @@ KN_Links count_parts(const KN_RelateCall& call, const KN_RelateInputs& inputs,
 KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInputs& inputs) {
   std::optional<KN_RelationSet> survivors;
   if (KN_Relate_Lists_Drop_Outs(call)) survivors.emplace(inputs);
-  const Findings found = run_turns(call, inputs, survivors);
+  KN_PlainPairs plain = KN_Relate_Plain_Pairs(call, inputs);
+  for (int32_t place = 0; survivors && place < inputs.count(); ++place)
+    if (!plain.is_open(place)) survivors->keep(place);
+  const Findings found = run_turns(call, inputs, plain, survivors);
 
   KN_RelateAnswer answer{&call.graph()};
   for (const KN_RelateInput* input : {&inputs.first, &inputs.second}) {
@@ -396,7 +402,7 @@ KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInput
   }
 
   const KN_Links related = found.certain.of_features() + count_parts(call, inputs, found.parts) -
-                           found.denied.of_features();
+                           found.denied.of_features() + KN_Links(std::move(plain.related));
   const int32_t first_partner = call.pairing.of_one_kind() ? 0 : inputs.queried();
   for (const KN_Link& link : related)
     if (link.a < inputs.queried() && link.b >= first_partner && link.a != link.b)

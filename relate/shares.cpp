@@ -1,6 +1,8 @@
 #include "relate/shares.h"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 #include "host/mbr.h"
 #include "runtime/channels.h"
@@ -40,36 +42,74 @@ int32_t best_number(double areas, double depth, double first_input) {
   return best;
 }
 
-}  // namespace
+using Image = KN_BlockPtr<KN_ClassImage>;
 
-std::vector<KN_BlockPtr<KN_ClassImage>> KN_Relate_Share_Areas(const KN_RelateCall& call,
-                                                              const KN_RelateInputs& inputs) {
-  std::vector<KN_BlockPtr<KN_ClassImage>> shares;
-  const KN_ClassImage& all = *inputs.second.image;
-  const std::vector<KN_AreaRoom>& rooms = inputs.second.rooms;
-  const int32_t number = best_number(static_cast<double>(rooms.size()), depth_of(rooms),
-                                     static_cast<double>(inputs.first.segments));
-  if (number == 1) return shares;
+Image open_image(const KN_RelateCall& call, const KN_RelateInput& input) {
+  Image image = KN_New_Image(call.context());
+  KN_ClassImage_Open_Tables(*image, call.graph(), input.kind);
+  if (input.kind == KN_FTYPE_LINE) KN_ClassImage_Open_Tables(*image, call.graph(), KN_FTYPE_POINT);
+  image->z = input.image->z;
+  image->m = input.image->m;
+  image->tile_status = input.image->tile_status;
+  KN_ClassImage_Finish_Tables(*image);
+  return image;
+}
 
-  for (int32_t i = 0; i < number; ++i) {
-    KN_ClassImage& share = *shares.emplace_back(KN_New_Image(call.context()));
-    KN_ClassImage_Open_Tables(share, call.graph(), KN_FTYPE_AREA);
-    share.z = all.z;
-    share.m = all.m;
-    KN_ClassImage_Finish_Tables(share);
-  }
-  const KN_ImageTable& table = all.kind(KN_FTYPE_AREA).geometry;
-  const KN_IdMap& features = inputs.second.features();
+void add_records(const KN_ImageTable& from, int32_t first, int32_t end, KN_ImageTable& to) {
+  for (int32_t record = first; record < end; ++record)
+    KN_Channel_Check(
+        KN_Channel_Alias_Record(*from.cache, from.channel, record, to.channel, ++to.records));
+}
+
+void share_out(const KN_RelateInputs& inputs, const KN_RelateInput& input,
+               const KN_PlainPairs& plain, std::span<const Image> images) {
+  const KN_ImageTable& table = input.image->kind(input.kind).geometry;
+  const KN_IdMap& features = input.features();
   for (int32_t feature = 1; feature <= features.count(); ++feature) {
+    if (!plain.is_open(inputs.place(input, feature))) continue;
     const int32_t end =
         feature < features.count() ? features.entries[feature].first_record : table.records + 1;
-    // Neighbours in the host's order, whatever their distance in it, mostly go to different shares.
+    // Neighbours in the host's order, whatever their distance in it, mostly go to different images.
     const uint32_t spread = static_cast<uint32_t>(feature) * 0x9E3779B1u;
-    KN_ImageTable& share =
-        shares[uint64_t{spread} * shares.size() >> 32]->kind(KN_FTYPE_AREA).geometry;
-    for (int32_t record = features.entries[feature - 1].first_record; record < end; ++record)
-      KN_Channel_Check(KN_Channel_Alias_Record(*table.cache, table.channel, record, share.channel,
-                                               ++share.records));
+    KN_ClassImage& image = *images[uint64_t{spread} * images.size() >> 32];
+    add_records(table, features.entries[feature - 1].first_record, end,
+                image.kind(input.kind).geometry);
   }
+}
+
+}  // namespace
+
+KN_OpenFeatures::KN_OpenFeatures(const KN_RelateCall& call, const KN_RelateInputs& inputs,
+                                 const KN_PlainPairs& plain)
+    : inputs_(inputs) {
+  if (!plain.decided) return;
+  for (const auto& [input, image] :
+       {std::pair(&inputs.first, &first_), std::pair(&inputs.second, &second_)}) {
+    *image = open_image(call, *input);
+    share_out(inputs, *input, plain, {image, 1});
+    if (input->kind != KN_FTYPE_LINE) continue;
+    // Parts without length, which are points here, belong to open lines alone.
+    const KN_ImageTable& points = input->image->kind(KN_FTYPE_POINT).geometry;
+    add_records(points, 2, points.records + 1, (*image)->kind(KN_FTYPE_POINT).geometry);
+  }
+}
+
+KN_ClassImage* KN_OpenFeatures::image_of(const KN_RelateInput& input) const {
+  const Image& open = &input == &inputs_.first ? first_ : second_;
+  return open ? open.get() : input.image.get();
+}
+
+std::vector<Image> KN_Relate_Share_Areas(const KN_RelateCall& call, const KN_RelateInputs& inputs,
+                                         const KN_PlainPairs& plain) {
+  const KN_RelateInput& areas = inputs.second;
+  std::vector<KN_AreaRoom> rooms;
+  for (int32_t i = 0; i < std::ssize(areas.rooms); ++i)
+    if (plain.is_open(inputs.place(areas, i + 1))) rooms.push_back(areas.rooms[i]);
+  const int32_t number = best_number(static_cast<double>(rooms.size()), depth_of(rooms),
+                                     static_cast<double>(inputs.first.segments));
+  std::vector<Image> shares;
+  if (number == 1) return shares;
+  for (int32_t i = 0; i < number; ++i) shares.push_back(open_image(call, areas));
+  share_out(inputs, areas, plain, shares);
   return shares;
 }

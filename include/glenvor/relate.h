@@ -6,6 +6,7 @@
 // hundred at a time; an empty batch is never sent. No tuple comes twice, and no feature is paired
 // with itself. Geometry is compared within the graph's XY tolerance: vertices may each move by 1.41
 // tolerances, so features up to 2.83 apart may meet, and farther ones where vertices are crowded.
+// Where a gap is that small, the rest of the graph can tip the answer.
 //
 // a is a feature of the first input: of `selection`, a null-terminated array of pointers to
 // identifiers of `cls`, or of the whole class when the array is null or empty. b is a feature of
@@ -102,8 +103,8 @@ KN_API KN_Status KN_Graph_Point_Relate_Point(KN_Class* cls, int64_t** selection,
 
 // ---- Chunk by chunk, for graphs that are too large for one run
 //
-// Thousands of areas that overlap each other fifty deep take gigabytes in one run, and a small part
-// of that in chunks.
+// Areas that overlap each other fifty deep are no reason, unless ADJOINS is asked: thousands of them
+// then take gigabytes in the whole form, and a small part of that in chunks.
 //
 // The graph's extent is cut into 4^(start_level - 1) chunks, and a chunk that does not fit into
 // memory into four more, down to `bottom_level`. Levels below 1 count as 1. Low levels are the fast
