@@ -11,6 +11,17 @@ constexpr int32_t kMostNarrows = 500;
 // clear of each other.
 constexpr double kBluntTangent = 0.6;
 
+// In margins. The edges of a triangle all follow each other, so that none of them make narrows. One
+// without narrow tips is at least half as high as it is long.
+constexpr double kSmallRing = 4;
+
+double length_of(const KN_Outline& outline, const KN_OutlinePart& part) {
+  KN_Mbr box = KN_EMPTY_MBR;
+  for (int32_t i = part.first; i <= part.last; ++i)
+    box = KN_Mbr_Union(box, KN_Mbr_Around(outline.vertices[i]));
+  return std::max(box.xmax - box.xmin, box.ymax - box.ymin);
+}
+
 // Along a part, or where a ring closes.
 bool follows(const KN_Edge& edge, const KN_Edge& next, const KN_Outline& outline) {
   if (next.number == edge.number + 1) return true;
@@ -75,12 +86,13 @@ void KN_NarrowSearch::add_tip(const KN_Edge& edge, const KN_Edge& next) {
     boxes_.push_back(KN_Edges_Common_Ground(edge, next, margin_));
 }
 
-// A ring is firm where nothing else of the area is near an edge, and wrong where an edge does not
-// have the area on its right alone: it runs the wrong way then, or lies over another. One edge
-// answers for those that follow it, up to the next narrows.
+// A ring is firm where nothing else of the area is near an edge, unless it is tiny. It is wrong
+// where an edge does not have the area on its right alone: it runs the wrong way then, or lies over
+// another. One edge answers for those that follow it, up to the next narrows.
 KN_NarrowSearch::Part KN_NarrowSearch::judge_ring(const KN_Outline& area,
                                                   const KN_OutlinePart& ring,
                                                   const KN_Narrows& narrows) const {
+  const bool is_small = length_of(area, ring) <= kSmallRing * margin_;
   Part judged = Part::loose;
   bool is_sure = false;
   for (int32_t i = ring.first; i < ring.last; ++i) {
@@ -95,7 +107,7 @@ KN_NarrowSearch::Part KN_NarrowSearch::judge_ring(const KN_Outline& area,
       const bool has_area_beside = edge.dy() > 0 || (edge.dy() == 0 && edge.dx() < 0);
       if (area.turns_around(middle, i) != -has_area_beside) return Part::wrong;
     }
-    judged = Part::firm;
+    if (!is_small) judged = Part::firm;
     is_sure = !is_touched;
   }
   return judged;
@@ -103,8 +115,5 @@ KN_NarrowSearch::Part KN_NarrowSearch::judge_ring(const KN_Outline& area,
 
 KN_NarrowSearch::Part KN_NarrowSearch::judge_line(const KN_Outline& line,
                                                   const KN_OutlinePart& part) const {
-  KN_Mbr box = KN_EMPTY_MBR;
-  for (int32_t i = part.first; i <= part.last; ++i)
-    box = KN_Mbr_Union(box, KN_Mbr_Around(line.vertices[i]));
-  return std::max(box.xmax - box.xmin, box.ymax - box.ymin) > margin_ ? Part::firm : Part::loose;
+  return length_of(line, part) > margin_ ? Part::firm : Part::loose;
 }

@@ -77,6 +77,9 @@ class Tidy {
       case 8:
         shape.parts = {{{x, y}, {right, top}, {right, y}, {x, y}}};
         break;
+      case 9:  // a crumb
+        shape.parts = {{{x, y}, {x + kHair / 2, y + kHair / 2}, {x + kHair, y}, {x, y}}};
+        break;
       default:
         break;
     }
