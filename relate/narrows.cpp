@@ -42,7 +42,8 @@ KN_Narrows KN_NarrowSearch::look_through(const KN_Outline& outline) {
   KN_Narrows narrows{.are_known = true, .first = static_cast<int32_t>(boxes_.size())};
   const bool found_all = find_narrows(outline);
   narrows.last = static_cast<int32_t>(boxes_.size());
-  if (!found_all) return narrows;
+  const bool is_malformed = outline.is_area && outline.lacks_parts;  // for a run to refuse
+  if (!found_all || is_malformed) return narrows;
 
   int64_t firm = 0;
   for (const KN_OutlinePart& part : outline.parts) {

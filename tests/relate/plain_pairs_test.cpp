@@ -151,6 +151,13 @@ TEST_P(PlainPairs, AreRelatedAsInARun) {
 INSTANTIATE_TEST_SUITE_P(All, PlainPairs, testing::Values(AA, LA, LL),
                          testing::PrintToStringParamName());
 
+TEST(PlainPairsSearch, LeavesMalformedAreasForARunToRefuse) {
+  Shape malformed = box(50, 50, 60, 60);
+  malformed.parts.push_back({});
+  Session session({{{KN_CLASS_AREAS, {box(1, 1, 9, 9), box(20, 20, 30, 30), malformed}}}});
+  EXPECT_EQ(session.call(AA, kIntersects), (KN_Status{KN_KIND_PROCESSOR, OV_RECORD_SHORT}));
+}
+
 TEST(PlainPairsSearch, AsksWhetherToGoOn) {
   constexpr int kCount = 200;
   std::vector<Shape> apart;
