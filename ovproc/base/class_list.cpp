@@ -140,6 +140,12 @@ void ov_classlist_insert(KN_PoolSet& pools, OvClassList& list, OvClassKey key) {
   if (!cursor.at() || cursor.at()->key != key) cursor.insert(key, 1);
 }
 
+void ov_classlist_add(KN_PoolSet& pools, OvClassList& list, OvClassKey key, int32_t count) {
+  OvClassEntry entry{nullptr, key, 0};
+  set_count(entry, count);
+  ov_classlist_merge(pools, list, {&entry, &entry});
+}
+
 void ov_classlist_copy(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy) {
   OvClassList result{};
   for (const OvClassEntry* entry = source.first; entry; entry = entry->next) {

@@ -65,6 +65,9 @@ void ov_classlist_free(KN_PoolSet& pools, OvClassList*& list);  // releases all;
 // A key that is present stays as it was; a new one has count 1.
 void ov_classlist_insert(KN_PoolSet& pools, OvClassList& list, OvClassKey key);
 
+// Adds to a key's count. A key whose count is 0 is not there.
+void ov_classlist_add(KN_PoolSet& pools, OvClassList& list, OvClassKey key, int32_t count);
+
 // The copies replace what the destination held.
 void ov_classlist_copy(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy);
 void ov_classlist_copy_abs(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy);

@@ -81,6 +81,7 @@ struct OvStatement {
 };
 constexpr int32_t kStatements = 200;  // with the end marker
 
+class OvClearRings;
 struct OvOutputState;
 struct KN_ShapefileOutput;
 struct KN_CoverageOutput;
@@ -93,6 +94,7 @@ struct OvWorkArea {
   KN_PoolSet pools;
   OvCoordFrame frame;
   OvInputSwitches input;
+  std::shared_ptr<OvClearRings> clear_rings;  // areas that the store has not; or null
   OvStore store{};
   OvUniformGrid grid{};
   OvStatement program[kStatements]{};

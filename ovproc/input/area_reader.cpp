@@ -5,6 +5,7 @@
 
 #include "ovproc/base/geodesic.h"
 #include "ovproc/input/class_table.h"
+#include "ovproc/input/clear_rings.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
 #include "runtime/context.h"
@@ -69,6 +70,12 @@ int32_t feature_shift(const OvParamBlock& params) {
   return params.code_is(OV_OP_COVERAGE) ? 1 : 0;
 }
 
+// Whether all that the run asks about a layer is which points lie in its areas.
+bool asks_for_points(const OvParamBlock& params, int32_t layer) {
+  return layer == 2 && params.layers[0].type == OvKind::point &&
+         (params.overlays_points_with_areas() || params.code_is(OV_OP_RELATE));
+}
+
 int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
@@ -77,6 +84,8 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (record.points.empty()) return OV_RECORD_SHORT;
   // The last vertex repeats the first, and its attributes with it.
   if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
+
+  if (asks_for_points(params, record.layer) && work.clear_rings->take(record)) return 0;
 
   const OvClassKey key = ov_input_feature_key(record);
   const OvKeyList self(key);
@@ -103,6 +112,8 @@ int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
   layer.features += feature_shift(params);
+  if (asks_for_points(params, record.layer))
+    work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
 
   return ov_input_each_record(record, [&]() -> int32_t {
     // Regions are built up to this count, and a feature without rings has taken a number too.

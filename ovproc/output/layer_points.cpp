@@ -102,7 +102,7 @@ void ov_output_keep_points_by_sides(OvWorkArea& work) {
   ov_output_each_vertex(work, ov_walk_selected, [&](const OvVertex& vertex, OvHalves halves) {
     if (!holds(work, vertex.classes, OvKind::point)) return 0;
     OvClassList* around = ov_classlist_new(work.pools);
-    ov_output_merge_sides(work.pools, halves, *around);
+    ov_output_merge_surroundings(work, vertex, halves, *around);
     if (only_inside) remove_owners(work.pools, vertex, *around);
     for_each_point_key(work, vertex, [&](OvClassKey key) {
       const std::size_t number = ov_key_abs(key) & kMaxFeature;

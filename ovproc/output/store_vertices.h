@@ -35,8 +35,12 @@ inline OvHalfSegment* ov_walk_selected(OvWorkArea& work, OvHalfSegment* half) {
   return ov_yskip_next_selected(work, half, false);
 }
 
-// Adds what lies on both sides of these segments.
-void ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& around);
+// Adds what lies on both sides of these segments. Answers how many lists that took.
+int32_t ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& around);
+
+// Adds what lies around a vertex with these segments, also where the store does not have it.
+void ov_output_merge_surroundings(OvWorkArea& work, const OvVertex& vertex, OvHalves halves,
+                                  OvClassList& around);
 
 // Whether a key names a feature of a layer of this kind.
 inline bool ov_key_is(const OvWorkArea& work, OvClassKey key, OvKind kind) {

@@ -101,7 +101,7 @@ class VertexPointWriter {
 
   int32_t write_in_areas(const OvVertex& vertex, OvHalves halves) {
     OvClassList around{};
-    ov_output_merge_sides(work_.pools, halves, around);
+    ov_output_merge_surroundings(work_, vertex, halves, around);
     add_outlines(halves, around);
     const bool tiled = params_.tiled_run;
     int32_t status = tiled ? ov_classify_eval_point_list(work_, &around)

@@ -210,6 +210,53 @@ TEST_F(ElementOverlayTest, LinesKeepTheirParentageAndPointsHaveNone) {
   EXPECT_EQ(line.given_second_id + point.given_second_id, 0);
 }
 
+// Only outlines that a point lies near take part in the run, also when others of their area do not.
+TEST_F(ElementOverlayTest, PointsInHolesAreOutsideWhicheverOutlinesHavePointsNear) {
+  start();
+  add(fields, "a", Geometry::polygon,
+      {box(10, 10, 70, 70), {{30, 30}, {50, 30}, {50, 50}, {30, 50}, {30, 30}}});
+  add(fields, "b", Geometry::polygon, {box(40, 40, 45, 45)});
+  add(wells, "p", Geometry::point, {{{20, 20}}});
+  add(wells, "q", Geometry::point, {{{35, 35}}});
+  add(wells, "r", Geometry::point, {{{40, 40}}});  // a corner of b
+  for (const auto& [near, result] : {std::pair{Vertex{80, 80}, ""},
+                                     {Vertex{10, 40}, ".s+a (10 40)"},
+                                     {Vertex{30, 40}, ".s+a (30 40)"}}) {
+    add(wells, "s", Geometry::point, {{near}});
+    Drawings expected{".p+a (20 20)", ".r+b (40 40)"};
+    if (*result) expected.push_back(result);
+    for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+      EXPECT_EQ(sorted(wells_with(KN_Points_Overlay_With_Areas, fields, kIntersection, planarity)),
+                expected);
+    wells.features.erase(std::prev(wells.features.end()));
+  }
+}
+
+TEST_F(ElementOverlayTest, PointsAreFoundBetweenTheTeethOfASaw) {
+  start();
+  std::vector<Vertex> saw{{10, 10}};
+  for (double x = 10; x < 90; x += 2) saw.insert(saw.end(), {{x, 20}, {x + 1, 80}});
+  saw.insert(saw.end(), {{90, 20}, {90, 10}, {10, 10}});
+  add(fields, "saw", Geometry::polygon, {saw});
+  Drawings expected;
+  for (int x = 5; x < 100; x += 3) {
+    for (int y = 5; y < 95; y += 7) {
+      const std::string name = 'p' + std::to_string(x) + '_' + std::to_string(y);
+      add(wells, name, Geometry::point, {{{double(x), double(y)}}});
+      if (x > 10 && x < 90 && y > 10 && y < (x % 2 ? 80 : 20))
+        expected.push_back('.' + name + "+saw (" + std::to_string(x) + ' ' + std::to_string(y) +
+                           ')');
+    }
+  }
+  const auto found = [&] {
+    return sorted(wells_with(KN_Points_Overlay_With_Areas, fields, kIntersection, kPlanar));
+  };
+  EXPECT_EQ(found(), sorted(expected));
+  add(wells, "tip", Geometry::point, {{{11, 80}}});
+  expected.push_back(".tip+saw (11 80)");
+  EXPECT_EQ(found(), sorted(expected));
+}
+
 TEST_F(ElementOverlayTest, EmptyClassesGiveNothingInFifteenSteps) {
   start();
   static std::pair<int32_t, int32_t> last;

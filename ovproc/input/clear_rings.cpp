@@ -1,0 +1,214 @@
+#include "ovproc/input/clear_rings.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ovproc/base/coords.h"
+#include "ovproc/base/nearest.h"
+
+namespace {
+
+// In the store a vertex costs about as much time as so many points here. So a ring with more of
+// them in its box is better off there.
+constexpr std::size_t kPointsPerVertex = 32;
+
+OvBox box_of(const OvPoint& at) {
+  return {at.x, at.x, at.y, at.y};
+}
+
+// 1 when a way from A to B leads north past a place, -1 when it leads south past it, else 0.
+int32_t passes(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
+  return (b.y > at.y) - (a.y > at.y);
+}
+
+bool lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, int64_t distance) {
+  constexpr OvCoord kPlace{0, 0};
+  const auto seen_from_place = [&at](const OvPoint& p) {
+    return OvCoord{static_cast<double>(p.x - at.x), static_cast<double>(p.y - at.y)};
+  };
+  const OvCoord nearest = ov_nearest_on_segment(kPlace, seen_from_place(a), seen_from_place(b));
+  return ov_squared_distance(nearest, kPlace) <= std::pow(static_cast<double>(distance), 2);
+}
+
+// A ring in stretches. Most of them lie beside a place, where their ends tell all about them.
+class Stretches {
+ public:
+  Stretches(const std::vector<OvPoint>& ring, int64_t clear_distance)
+      : ring_(ring), clear_distance_(clear_distance) {
+    divide(0, ring.size() - 1);
+  }
+
+  // Around all that lies in the ring or near it.
+  const OvBox& box() const { return stretches_.front().box; }
+
+  // How often the ring runs clockwise around a place; false when it comes near.
+  bool count_turns(const OvPoint& at, int32_t& turns) const {
+    turns = 0;
+    for (std::size_t i = 0; i < stretches_.size();) {
+      const Stretch& stretch = stretches_[i];
+      const bool beside = !stretch.box.meets(box_of(at));
+      if (beside && at.x > stretch.box.xmax)
+        turns += passes(at, ring_[stretch.first], ring_[stretch.last]);
+      else if (!beside && stretch.is_whole() && !count_segments(stretch, at, turns))
+        return false;
+      i = beside ? stretch.behind : i + 1;
+    }
+    return true;
+  }
+
+ private:
+  static constexpr std::size_t kSegments = 16;
+
+  // A stretch of more segments is followed by its two halves.
+  struct Stretch {
+    std::size_t first, last;  // vertices
+    std::size_t behind = 0;   // the number of the first stretch that is no part of it
+    OvBox box{};              // around all that lies near
+
+    bool is_whole() const { return last - first <= kSegments; }
+  };
+
+  void divide(std::size_t first, std::size_t last) {
+    const std::size_t number = stretches_.size();
+    stretches_.push_back({.first = first, .last = last});
+    OvBox box = box_of(ring_[first]);
+    if (stretches_[number].is_whole()) {
+      for (std::size_t i = first + 1; i <= last; ++i) box = box.united(box_of(ring_[i]));
+      box = box.grown(clear_distance_);
+    } else {
+      const std::size_t middle = first + (last - first) / 2;
+      divide(first, middle);
+      const std::size_t second = stretches_.size();
+      divide(middle, last);
+      box = stretches_[number + 1].box.united(stretches_[second].box);
+    }
+    stretches_[number].box = box;
+    stretches_[number].behind = stretches_.size();
+  }
+
+  bool count_segments(const Stretch& stretch, const OvPoint& at, int32_t& turns) const {
+    for (std::size_t i = stretch.first; i < stretch.last; ++i) {
+      const OvPoint &a = ring_[i], &b = ring_[i + 1];
+      if (lies_near(at, a, b, clear_distance_)) return false;
+      const int32_t passed = passes(at, a, b);
+      if (passed && ov_orientation(at, a, b) == -passed) turns += passed;  // it lies east of them
+    }
+    return true;
+  }
+
+  const std::vector<OvPoint>& ring_;
+  const int64_t clear_distance_;
+  std::vector<Stretch> stretches_;
+};
+
+// Records are what a run counts to know when to ask its host whether to go on. Here none are taken.
+void count_as_records(KN_PoolSet& pools, std::size_t count) {
+  int32_t& countdown = pools.memory.poll_countdown;
+  countdown -= static_cast<int32_t>(std::min<std::size_t>(countdown, count));
+  if (countdown == 0) KN_RecordPool_Poll(pools);
+}
+
+// Whether a ring is so wide that no run can make it vanish by moving vertices this far.
+bool is_wide(const std::vector<OvPoint>& ring, int64_t distance) {
+  double area = 0, outline = 0;
+  for (std::size_t i = 1; i < ring.size(); ++i) {
+    const auto x = static_cast<double>(ring[i].x - ring[i - 1].x);
+    const auto y = static_cast<double>(ring[i].y - ring[i - 1].y);
+    area += static_cast<double>(ring[i].x - ring[0].x) * y -
+            static_cast<double>(ring[i].y - ring[0].y) * x;
+    outline += std::hypot(x, y);
+  }
+  return std::abs(area) / 2 > outline * static_cast<double>(distance);
+}
+
+}  // namespace
+
+OvClearRings::OvClearRings(OvWorkArea& work, int64_t clear_distance)
+    : clear_distance_(clear_distance) {
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half))
+    if (half->is_first()) points_.push_back({half->at(), 0});
+  // The store has them by Y. In bands as wide as they are many, few have to be looked at.
+  const auto size = static_cast<std::size_t>(std::sqrt(points_.size())) + 1;
+  for (std::size_t begin = 0; begin < points_.size(); begin += size) {
+    const std::size_t end = std::min(begin + size, points_.size());
+    bands_.push_back({points_[begin].at.y, points_[end - 1].at.y, begin, end});
+    std::sort(points_.begin() + begin, points_.begin() + end,
+              [](const Point& a, const Point& b) { return a.at.x < b.at.x; });
+  }
+}
+
+// Calls `visit` with the number of each point in a box, until it answers false.
+template <class Visit>
+bool OvClearRings::each_point_in(const OvBox& box, Visit visit) const {
+  auto band = std::ranges::lower_bound(bands_, box.ymin, {}, &Band::ymax);
+  for (; band != bands_.end() && band->ymin <= box.ymax; ++band) {
+    const auto end = points_.begin() + band->end;
+    auto point = std::lower_bound(points_.begin() + band->begin, end, box.xmin,
+                                  [](const Point& p, int64_t x) { return p.at.x < x; });
+    for (; point != end && point->at.x <= box.xmax; ++point)
+      if (point->at.y >= box.ymin && point->at.y <= box.ymax &&
+          !visit(static_cast<std::size_t>(point - points_.begin())))
+        return false;
+  }
+  return true;
+}
+
+bool OvClearRings::take(const OvFeatureRecord& record) {
+  const std::vector<OvPoint>& ring = record.points;
+  const auto is_valid = [&](const OvPoint& at) {
+    return !ov_coord_check_range(record.work.frame, at);
+  };
+  // Whoever adds a ring to the store says what is wrong with it.
+  if (ring.front() != ring.back() || !std::ranges::all_of(ring, is_valid)) return false;
+
+  // A relate may want to hear which areas the run has left.
+  const OvParamBlock& params = *record.work.params;
+  const OverlayControlData& request = params.request;
+  const bool reports = request.RelationSet && request.RelatePairHook;
+  if (reports && !is_wide(ring, clear_distance_)) return false;
+
+  const Stretches stretches(ring, clear_distance_);
+  KN_PoolSet& pools = record.work.pools;
+  count_as_records(pools, ring.size());
+  std::size_t tests_left = kPointsPerVertex * ring.size();
+  inside_.clear();
+  const bool clear = each_point_in(stretches.box(), [&](std::size_t point) {
+    count_as_records(pools, 1);
+    int32_t turns;
+    if (tests_left-- == 0 || !stretches.count_turns(points_[point].at, turns)) return false;
+    if (turns) inside_.push_back({point, turns});
+    return true;
+  });
+  if (!clear) return false;
+  if (reports) request.RelatePairHook(&params, OV_HOOK_OPERATION, record.layer, record.feature);
+
+  const OvClassKey area = ov_input_feature_key(record);
+  for (const auto& [point, turns] : inside_) {
+    answers_.push_back({points_[point].last_answer, area, turns});
+    points_[point].last_answer = answers_.size();
+  }
+  return true;
+}
+
+// The vertex may have moved and others merged with it. But no ring that was taken comes near any of
+// them, so all lie in the same areas as the point that is nearest now.
+void OvClearRings::add_areas_around(KN_PoolSet& pools, const OvPoint& at, int32_t lists,
+                                    OvClassList& around) const {
+  if (answers_.empty()) return;
+  std::size_t answer = 0;
+  double least = HUGE_VAL;
+  each_point_in(box_of(at).grown(clear_distance_), [&](std::size_t number) {
+    const Point& point = points_[number];
+    const double distance = std::hypot(point.at.x - at.x, point.at.y - at.y);
+    if (distance < least) {
+      least = distance;
+      answer = point.last_answer;
+    }
+    return true;
+  });
+  for (; answer; answer = answers_[answer - 1].before) {
+    const auto& [before, area, turns] = answers_[answer - 1];
+    ov_classlist_add(pools, around, area, lists * turns);
+  }
+}
