@@ -124,7 +124,7 @@ struct OvStoreRules {
 
 // The counters and the order index of a store. Readers and phases draw numbers from `serial` and
 // `attr_sequence`, the crack pass from `crack_tests`, the cluster pass from `vertices`. The crack
-// pass also keeps `last_whole_pass`; all else is the store's own.
+// pass also keeps `last_whole_pass` and `settled`; all else is the store's own.
 struct OvStore {
   int32_t sequence;  // last segment number
   int32_t halves;    // halves set up in the run
@@ -133,6 +133,7 @@ struct OvStore {
   int32_t progress_mark;
   uint32_t crack_tests;      // made in the run
   uint32_t last_whole_pass;  // its first test; 0 when the last pass did not compare all segments
+  int32_t settled;           // the last segment number when a pass had left nothing to do, or 0
   bool rank_bias;
   double attr_sequence;  // last position given to a vertex attribute
 

@@ -13,6 +13,7 @@ OvStoreNode* new_node(KN_PoolSet& pools, bool leaf) {
   node->parent = node->previous = node->next = nullptr;
   node->count = 0;
   node->leaf = leaf;
+  node->newest = 0;
   return node;
 }
 
@@ -78,12 +79,20 @@ OvStoreNode* split(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t
   return right;
 }
 
+// Where to part a full node for a new entry. What comes in ascending order fills its nodes, also
+// between others, as rings do that stand in a row.
+int32_t cut_for(const OvStoreNode* node, int32_t slot) {
+  if (slot == kStoreNodeRoom) return slot;
+  const int32_t step = slot - node->newest;
+  const bool ascends = step >= 0 && step <= 2;
+  return ascends ? std::min(slot + (step == 0), kStoreNodeRoom - 1) : kStoreNodeRoom / 2;
+}
+
 void insert(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot, OvStoreKey key,
             Item item) {
   if (node->count == kStoreNodeRoom) {
-    // What comes in ascending order fills its nodes.
     const bool appends = slot == kStoreNodeRoom;
-    const int32_t cut = appends ? slot : kStoreNodeRoom / 2;
+    const int32_t cut = cut_for(node, slot);
     OvStoreNode* right = split(pools, store, node, cut, appends ? key : node->keys[cut]);
     if (appends || slot > cut) {
       node = right;
@@ -95,6 +104,7 @@ void insert(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot, 
   std::copy_backward(node->tags + slot, node->tags + node->count, node->tags + node->count + 1);
   node->keys[slot] = key;
   node->items[slot] = item;
+  node->newest = static_cast<uint8_t>(slot);
   ++node->count;
   open_first_bound(node);
   adopt(node, slot);

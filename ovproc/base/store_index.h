@@ -33,6 +33,7 @@ struct OvStoreNode {
   OvStoreNode *previous, *next;  // among leaves
   int32_t count;
   bool leaf;
+  uint8_t newest;  // the slot of the last entry that came in, more or less
   OvStoreKey keys[kStoreNodeRoom];
   union Item {
     OvHalfSegment* half;

@@ -4,8 +4,13 @@
 // sweep has gone back over it.
 //
 // Each cut of a segment costs as much as its corridor is long. A long segment that many short ones
-// cut, piece by piece from one end, would take quadratic time. So long segments wait for a second
-// sweep, when all short ones are in their cells, and are tested from the middle: a cut halves them.
+// cut, piece by piece from one end, would take quadratic time. So long segments wait until all
+// short ones are in their cells, and are tested from the middle: a cut halves them. Many long ones
+// would still cut each other from one end. So they come in several sweeps: first a few from all
+// over the place, then more and more. Those that come later find the others in short pieces.
+//
+// A later pass tests only what lies where something has changed since the last one. When it cuts a
+// segment that leads away from there, one more sweep tests all others.
 //
 // Lines that share a route keep segments of their own between the same two points. Only the first
 // of such twins joins the cells; the others are cut whenever it is, and are not tested again.
@@ -28,6 +33,8 @@ namespace {
 constexpr int32_t kMostInCell = 10000;
 constexpr int32_t kPatientIterations = 6;  // in which a crossing near a segment's end may wait
 constexpr int64_t kLongCorridor = 128;     // cells
+constexpr double kFirstLong = 64;          // long segments in the first sweep that takes any
+constexpr double kMoreLong = 4;            // times as many in each later one
 
 struct Twin {
   OvHalfSegment* half;
@@ -51,12 +58,15 @@ struct CrackPass {
   OvCells<OvCellChain> cells;
   uint32_t first_test;  // those before it belong to earlier passes
   OvCrackWalk walk;
+  OvUnsettled unsettled{};  // where it has something to do
   bool limit_chains = false;
   bool overflow = false;
   bool split = false;
-  bool takes_long = false;  // in the second sweep
-  bool left_long = false;
-  int32_t most_walked = 0;  // in one cell
+  bool left_restless = false;  // segments
+  double long_share = 0;       // of the long segments, that have their turn by this sweep
+  int64_t left = 0;            // segments that it leaves to a later one
+  uint32_t last_uncut = 0;     // later sequence numbers are those of pieces, which never wait
+  int32_t most_walked = 0;     // in one cell
 
   std::vector<Twin> twins;  // the one of them that lies in the cells knows the newest
 
@@ -89,6 +99,14 @@ void add_twin(CrackPass& pass, OvSegmentRecord& first, OvHalfSegment* twin) {
   first.newest_twin = static_cast<uint32_t>(pass.twins.size());
 }
 
+void cut(CrackPass& pass, OvHalfSegment* half, const OvSplitList& points) {
+  if (!pass.unsettled.include(ov_segment_box(*half))) {
+    pass.unsettled = {};
+    ++pass.left;
+  }
+  ov_crack_split_segment(pass.work, half, points, pass.walk);
+}
+
 // Each twin has its own serials and weights, and so its own split points.
 void cut_twin(CrackPass& pass, OvHalfSegment* twin, const OvCrackSegment& by,
               OvCrossingPoint crossing) {
@@ -96,7 +114,7 @@ void cut_twin(CrackPass& pass, OvHalfSegment* twin, const OvCrackSegment& by,
   ov_store_segment_ends(pass.work, twin, ends);
   const OvSplitList points =
       ov_crack_split_points(pass.work.store, pass.findings, ends, by, crossing);
-  ov_crack_split_segment(pass.work, twin, points, pass.walk);
+  cut(pass, twin, points);
 }
 
 // Cuts the twins of a segment as the one at hand cuts that.
@@ -140,7 +158,7 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
     leave_cells(pass, *other);
     cut_twins(pass, other, crossing);
     cut_twins_ahead(pass, other, pass.ends, crossing);
-    ov_crack_split_segment(pass.work, other, on_other, pass.walk);
+    cut(pass, other, on_other);
     pass.split = true;
   }
   const OvSplitList on_this =
@@ -148,13 +166,13 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   if (on_this.count == 0) {
     // What neither is cut for, another pass must look at.
     if (on_other.count == 0 && pass.findings.unstable != unstable)
-      half->segment->restless = other->segment->restless = true;
+      half->segment->restless = other->segment->restless = pass.left_restless = true;
     const bool is_twin = other_ends.p1 == pass.ends.p1 && other_ends.p2 == pass.ends.p2;
     if (is_twin) add_twin(pass, *other->segment, half);
     return !is_twin;
   }
   cut_twins_ahead(pass, half, other_ends, crossing);
-  ov_crack_split_segment(pass.work, half, on_this, pass.walk);
+  cut(pass, half, on_this);
   pass.split = true;
   return false;
 }
@@ -190,16 +208,35 @@ void order_corridor(std::vector<OvCell>& cells) {
     std::reverse(cells.begin(), cells.begin() + std::ssize(cells) / 2);
 }
 
+// From 0 to 1, alike for twins, and scattered over the segments.
+double turn_of(const OvHalfSegment& half) {
+  uint64_t mixed = 0;
+  for (const OvPoint& end : {half.at(), half.partner->at()}) {
+    for (const int64_t coordinate : {end.x, end.y}) {
+      mixed = (mixed ^ static_cast<uint64_t>(coordinate)) * 0x9E3779B97F4A7C15;
+      mixed ^= mixed >> 32;
+    }
+  }
+  return static_cast<double>(mixed >> 32) / (uint64_t{1} << 32);
+}
+
+bool waits(const CrackPass& pass, const OvHalfSegment& half) {
+  if (pass.long_share >= 1 || !is_long(pass.work.grid, half)) return false;
+  const bool is_piece = pass.long_share > 0 && half.segment->sequence > pass.last_uncut;
+  return !is_piece && turn_of(half) >= pass.long_share;
+}
+
 void test_segment(CrackPass& pass, OvHalfSegment* half) {
   pass.walk.tick_off(*half);
-  if (!pass.takes_long && is_long(pass.work.grid, *half)) {
-    pass.left_long = true;
+  if (waits(pass, *half)) {
+    ++pass.left;
     return;
   }
   half->segment->last_test = ++pass.work.store.crack_tests;
   half->segment->newest_twin = 0;
   ov_store_segment_ends(pass.work, half, pass.ends);
   half->segment->restless = ov_crack_collapses(pass.ends, pass.findings.tolerance);
+  pass.left_restless |= half->segment->restless;
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
   pass.search.start(pass.ends.p1, pass.ends.p2, static_cast<int64_t>(pass.findings.tolerance));
@@ -215,7 +252,8 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
 bool needs_test(const CrackPass& pass, const OvHalfSegment& half) {
   if (!half.is_first() && !half.changed) return false;
   const bool of_frame = half.partner->end_mark;  // met when the sweep has gone back to its start
-  return !of_frame && half.segment->last_test < pass.first_test;
+  return !of_frame && half.segment->last_test < pass.first_test &&
+         pass.unsettled.touch(ov_segment_box(half.is_first() ? half : *half.partner));
 }
 
 void sweep(CrackPass& pass) {
@@ -226,12 +264,23 @@ void sweep(CrackPass& pass) {
   }
 }
 
-void test_all(CrackPass& pass) {
+void run(CrackPass& pass) {
+  pass.unsettled = ov_crack_unsettled(pass.work);
+  if (pass.unsettled.is_nowhere()) return;
   sweep(pass);
-  pass.takes_long = true;
-  if (pass.left_long) sweep(pass);
-  const bool compared_all = !pass.overflow && !pass.findings.only_crossings;
-  pass.work.store.last_whole_pass = compared_all ? pass.first_test : 0;
+  pass.last_uncut = static_cast<uint32_t>(pass.work.store.sequence);
+  pass.long_share = kFirstLong / static_cast<double>(std::max<int64_t>(pass.left, 1));
+  for (; pass.left > 0 && !pass.overflow; pass.long_share *= kMoreLong) {
+    pass.left = 0;
+    sweep(pass);
+  }
+  OvStore& store = pass.work.store;
+  if (pass.overflow || pass.findings.only_crossings) {
+    store.last_whole_pass = 0;
+  } else if (pass.unsettled.is_everywhere()) {
+    store.last_whole_pass = pass.first_test;
+  }
+  store.settled = store.last_whole_pass != 0 && !pass.left_restless ? store.sequence : 0;
   KN_PoolSet_Reset_Work_Pools(pass.work.pools);
 }
 
@@ -248,7 +297,7 @@ OvCrackStatus status_of(const CrackPass& pass) {
 OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split) {
   CrackPass pass(work, iteration <= kPatientIterations ? OvCrossing::may_wait : OvCrossing::cut);
   pass.limit_chains = limit_chains;
-  if (!ov_crack_has_settled(work)) test_all(pass);
+  run(pass);
   if (ov_logging(work)) KN_Log_Print(work.log, "  MaxDepth: %d\n", pass.most_walked);
   split |= pass.split;
   return status_of(pass);
@@ -257,6 +306,6 @@ OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chain
 bool ov_crack_crossings(OvWorkArea& work) {
   CrackPass pass(work, OvCrossing::cut);
   pass.findings.only_crossings = true;
-  if (!ov_crack_has_settled(work)) test_all(pass);
+  run(pass);
   return pass.split;
 }

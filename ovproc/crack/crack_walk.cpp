@@ -4,6 +4,15 @@
 
 #include "ovproc/base/store_order.h"
 
+namespace {
+
+// In store order. Most lie at different points, which saves a look into the index.
+bool lies_before(const OvHalfSegment* a, const OvHalfSegment* b) {
+  return a->at() == b->at() ? ov_index_before(a, b) : ov_point_before(a->at(), b->at());
+}
+
+}  // namespace
+
 void OvCrackWalk::start() {
   position_ = ov_yskip_first_inside(work_);
   reached_ = 0;
@@ -32,8 +41,8 @@ void OvCrackWalk::make_way(const OvHalfSegment* first) {
 
 void OvCrackWalk::expect(OvHalfSegment* first) {
   OvHalfSegment* second = first->partner;
-  if (ov_index_before(second, position_)) position_ = ov_yskip_prev(work_, second);
-  second->changed = position_ == first || ov_index_before(first, position_);
+  if (lies_before(second, position_)) position_ = ov_yskip_prev(work_, second);
+  second->changed = position_ == first || lies_before(first, position_);
   for (const Stop& stop : {stop_at(*first), stop_at(*second)}) {
     if (stop.first <= reached_) stops_.insert(stop);
   }
@@ -42,8 +51,9 @@ void OvCrackWalk::expect(OvHalfSegment* first) {
 void OvCrackWalk::tick_off(const OvHalfSegment& first) {
   first.partner->changed = false;
   if (first.segment->sequence <= last_uncut_) return;
-  stops_.erase(stop_at(first));
-  stops_.erase(stop_at(*first.partner));
+  for (const Stop& stop : {stop_at(first), stop_at(*first.partner)}) {
+    if (stop.first <= reached_) stops_.erase(stop);
+  }
 }
 
 OvCrackWalk::Stop OvCrackWalk::stop_at(const OvHalfSegment& half) {

@@ -136,6 +136,28 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   EXPECT_EQ(middle.attrs->first->z, 20);
 }
 
+// Long segments come in several sweeps, and none may miss another one.
+TEST(CrackPass, CutsAGridOfLongLinesOverShortOnesEverywhere) {
+  constexpr int64_t kLines = 100, kGap = 20'000, kShort = 2000;
+  SegmentRun run;
+  for (int64_t i = 1; i <= kLines; ++i) {
+    run.add({i * kGap, 0}, {i * kGap, (kLines + 1) * kGap});
+    run.add({0, i * kGap}, {(kLines + 1) * kGap, i * kGap});
+  }
+  int64_t crossing = 0, apart = 0;
+  for (int64_t x = kGap / 2; x < kLines * kGap; x += kGap) {
+    for (int64_t y = kGap / 4; y < kLines * kGap; y += kGap / 2) {
+      const bool crosses = y / kGap % 2 == 0 && x > kGap;
+      run.add({x - (crosses ? kGap / 2 + kShort : 0), y}, {x + kShort, y + 100});
+      ++(crosses ? crossing : apart);
+    }
+  }
+  ov_ugrid_size(run.work);
+  bool split = false;
+  ov_crack_run(run.work, 1, false, split);
+  EXPECT_EQ(std::ssize(run.segments()), 2 * kLines * (kLines + 1) + 3 * crossing + apart);
+}
+
 // It meets them one after the other while each leaves the cell, which keeps many in another way.
 TEST(CrackPass, OneEndCutsAllThatACellHolds) {
   for (int64_t lines = 1; lines < 60; ++lines) {

@@ -273,6 +273,27 @@ TEST(PlanarLoop, LaterPassesMissNothing) {
     }
 }
 
+// A new segment cuts a short one, whose new vertex is rounded towards a long one beside it. That is
+// cut in turn, and one piece comes near a fourth segment, far from all that had changed.
+TEST(PlanarLoop, LaterPassesFollowACutThatLeadsAway) {
+  Segments input{
+      {{0, 0}, {1022, 450}}, {{-8176, -3597}, {9198, 4053}}, {{-2044, -894}, {-2094, -801}}};
+  for (int64_t i = 0; i < 100; ++i) input.push_back({{200 * i, -9000}, {200 * i, -8000}});
+  SegmentRun run, forgetful;
+  for (SegmentRun* each : {&run, &forgetful}) {
+    each->add(input);
+    ov_ugrid_size(each->work);
+    bool split = false;
+    ov_crack_run(each->work, 1, false, split);
+    EXPECT_FALSE(split);
+    each->add({665, 291}, {714, 202});
+    forgetful.work.store.last_whole_pass = 0;
+    ov_crack_run(each->work, 2, false, split);
+  }
+  EXPECT_EQ(run.segments().size(), input.size() + 4);
+  EXPECT_EQ(run.segments(), forgetful.segments());
+}
+
 // Segments between the same two points are tested once for all. None of them may miss a cut.
 TEST(PlanarLoop, TwinsAreCutAlike) {
   constexpr std::size_t kTwins = 3;
