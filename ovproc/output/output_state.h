@@ -29,7 +29,7 @@ constexpr int32_t kResultSlots = 4;
 
 struct OvOutputState {
   OvResultSlot slots[kResultSlots];  // by OvSlot
-  OvResultChannel prf, arf, nrf, xprf, tbrf, binrel;
+  OvResultChannel prf, arf, nrf, xprf, tbrf, binrel, outlines;
 
   OvSinkPlan plan{};
   OvTextTables tables;

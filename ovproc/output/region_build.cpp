@@ -1,7 +1,8 @@
 // The region of a source feature is all that the overlay has left of it, as one feature. The area
 // output has noted which polygons lie in which source feature, feature by feature. One polygon
-// alone is its feature's region as it stands. Several are loaded as one layer and overlaid once
-// more, with a selection that dissolves the boundaries between them; they are planar already.
+// alone is its feature's region as it stands. Several, or the outline of many, are loaded as one
+// layer and overlaid once more, with a selection that dissolves the boundaries between them; they
+// are planar already.
 
 #include "ovproc/output/region_build.h"
 
@@ -12,6 +13,7 @@
 #include "ovproc/classify/classify.h"
 #include "ovproc/input/input.h"
 #include "ovproc/input/readers.h"
+#include "ovproc/output/region_references.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/sinks.h"
 #include "ovproc/output/writers.h"
@@ -102,6 +104,7 @@ class RegionBuild {
       : work_(work),
         cache_(*ov_context(work)->channels.current),
         only_first_layer_(only_first_layer),
+        run_(*work.params),
         unions_(work) {}
 
   int32_t open();
@@ -117,8 +120,9 @@ class RegionBuild {
   OvWorkArea& work_;
   KN_ChannelCache& cache_;
   const bool only_first_layer_;
-  int32_t references_ = 0, polygons_ = 0, regions_ = 0;  // channels
-  int32_t last_reference_ = 0;
+  const OvParamBlock& run_;
+  int32_t references_ = 0, polygons_ = 0, outlines_ = 0, regions_ = 0;  // channels
+  int32_t last_reference_ = 0, last_outline_ = 0;
   PolygonReference next_{};     // layer 0 behind the last one
   std::vector<int32_t> parts_;  // of the region at hand
   int32_t copies_ = 0;
@@ -129,6 +133,7 @@ int32_t RegionBuild::open() {
   int32_t status = ov_output_open_channel(work_, ".prf", OV_REGION_SOURCES_CHANNEL, references_);
   if (!status) status = ov_output_open_areas(work_);
   if (!status) status = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL, polygons_);
+  if (!status) status = ov_output_open_channel(work_, ".outline", OV_REGION_CHANNEL, outlines_);
   if (!status) status = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL, regions_);
   work_.labels.region = work_.labels.regions = 0;
   return status;
@@ -159,7 +164,11 @@ int32_t RegionBuild::build() {
       if (const int32_t status = read_reference()) return status;
     }
     if (const int32_t status = unions_.begin()) return status;
-    if (const int32_t status = ov_input_read_region(work_, polygons_, parts_)) return status;
+    const bool from_outline = ov_region_has_outline(run_, static_cast<int32_t>(parts_.size()));
+    if (from_outline) parts_.assign(1, ++last_outline_);
+    if (const int32_t status =
+            ov_input_read_region(work_, from_outline ? outlines_ : polygons_, parts_))
+      return status;
     if (const int32_t status = unions_.unite()) return status;
   }
   return 0;

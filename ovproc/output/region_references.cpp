@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/sinks.h"
 #include "ovproc/output/text_tables.h"
+#include "ovproc/structure/structure.h"
 
 namespace {
 
@@ -16,7 +18,25 @@ bool has_layer(const OvClassList& sources, int32_t layer) {
   return entry;
 }
 
+// Calls visit(key) for the features of A that are not in B.
+template <class Visit>
+void each_missing(const OvClassList* a, const OvClassList* b, Visit visit) {
+  const OvClassEntry* in_b = b ? b->first : nullptr;
+  for (const OvClassEntry* in_a = a ? a->first : nullptr; in_a; in_a = in_a->next) {
+    while (in_b && in_b->key < in_a->key) in_b = in_b->next;
+    if (!in_b || in_b->key != in_a->key) visit(in_a->key);
+  }
+}
+
 }  // namespace
+
+// In an integration all segments of a polygon name the same features, and each feature ends where
+// its polygons have a neighbour without it. Part classes are told by whole rings alone.
+bool ov_region_has_outline(const OvParamBlock& params, int32_t polygons) {
+  constexpr int32_t kMany = 50;
+  return polygons > kMany && params.code_is(OV_OP_INTEGRATE) && params.outputs.channels &&
+         !params.has_part_classes;
+}
 
 OvRegionReferences::OvRegionReferences(OvWorkArea& work) : work_(work), rule_(rule_of(work)) {}
 
@@ -30,8 +50,10 @@ OvRegionReferences::Rule OvRegionReferences::rule_of(const OvWorkArea& work) {
 
 void OvRegionReferences::add(const OvClassList& sources, int32_t polygon) {
   if (rule_ == Rule::polygons) return add_polygon(polygon);
+  if (polygon >= std::ssize(sources_)) sources_.resize(std::size_t{2} * polygon + 1);
+  if (std::exchange(sources_[polygon], &sources) == &sources) return;
   for (const OvClassEntry* entry = sources.first; entry; entry = entry->next)
-    if (takes(entry->key, sources)) references_.push_back({running_number(entry->key), polygon});
+    if (takes(entry->key, sources)) note(running_number(entry->key), polygon);
 }
 
 bool OvRegionReferences::takes(OvClassKey key, const OvClassList& sources) const {
@@ -62,16 +84,23 @@ void OvRegionReferences::add_polygon(int32_t polygon) {
   int32_t region = polygon;
   if (request.NestingMap && request.NestingLevelHook)
     request.NestingLevelHook(work_.params, OV_NESTING_GET_LEVEL, polygon, 0, &region);
-  references_.push_back({region, polygon});
+  note(region, polygon);
   int32_t& regions = work_.params->layers[0].features;
   regions = std::max(regions, region);
 }
 
-int32_t OvRegionReferences::write() {
-  std::ranges::sort(references_);
-  const auto repeated = std::ranges::unique(references_);
-  references_.erase(repeated.begin(), repeated.end());
+void OvRegionReferences::note(int32_t feature, int32_t polygon) {
+  if (feature >= std::ssize(features_)) features_.resize(std::size_t{2} * feature + 1);
+  Chain& chain = features_[feature];
+  if (chain.last && references_[chain.last - 1].polygon == polygon) return;
+  references_.push_back({polygon, 0});
+  const auto number = static_cast<int32_t>(references_.size());
+  (chain.last ? references_[chain.last - 1].next : chain.first) = number;
+  chain.last = number;
+  ++chain.count;
+}
 
+int32_t OvRegionReferences::write() {
   const OvParamBlock& params = *work_.params;
   if (rule_ == Rule::polygons) return write_layer(1, 1, params.layers[0].features);
   if (rule_ == Rule::sponge) return write_layer(1, 1, params.layers[1].features);
@@ -83,14 +112,70 @@ int32_t OvRegionReferences::write() {
     if (const int32_t status = write_layer(layer, first, last)) return status;
     first = last + 1;
   }
+  return write_outlines();
+}
+
+// Of the features whose regions have outlines, by feature; around each polygon in their order.
+std::vector<OvRegionReferences::Border> OvRegionReferences::borders() const {
+  const auto sources_of = [this](int32_t polygon) {
+    return polygon < std::ssize(sources_) ? sources_[polygon] : nullptr;
+  };
+  std::vector<Border> found;
+  std::vector<int32_t> ending;  // between two polygons
+  for (const OvRing& ring : work_.polygons.rings) {
+    const OvClassList* inside = sources_of(ring.polygon);
+    int32_t last_beyond = -1;
+    const OvHalfSegment* half = ring.start;
+    do {
+      const OvArc& arc = *half->segment->arc;
+      const int32_t beyond = half->is_first() ? arc.left_polygon : arc.right_polygon;
+      if (std::exchange(last_beyond, beyond) != beyond) {
+        ending.clear();
+        each_missing(inside, sources_of(beyond), [&](OvClassKey key) {
+          const int32_t feature = running_number(key);
+          const bool is_noted = feature < std::ssize(features_);
+          if (is_noted && ov_region_has_outline(*work_.params, features_[feature].count))
+            ending.push_back(feature);
+        });
+      }
+      for (const int32_t feature : ending) found.push_back({feature, half});
+      half = ov_ring_next(half);
+    } while (half != ring.start);
+  }
+  std::ranges::stable_sort(found, {}, &Border::feature);
+  return found;
+}
+
+int32_t OvRegionReferences::write_outlines() {
+  const auto has_outline = [this](const Chain& chain) {
+    return ov_region_has_outline(*work_.params, chain.count);
+  };
+  if (std::ranges::none_of(features_, has_outline)) return 0;
+  if (const int32_t status = ov_output_open_outlines(work_)) return status;
+  const auto add = [this](const OvVertex& vertex, bool new_part) {
+    return ov_output_add_vertex(work_, OvSlot::polygon, new_part,
+                                {.at = vertex.at, .values = vertex.attrs});
+  };
+  const std::vector<Border> all = borders();
+  for (std::size_t k = 0; k < all.size(); ++k) {
+    const auto& [feature, half] = all[k];
+    const bool starts = k == 0 || all[k - 1].feature != feature;
+    if (starts || ov_ring_next(all[k - 1].half) != half)
+      if (const int32_t status = add(*half->vertex, true)) return status;
+    if (const int32_t status = add(*half->partner->vertex, false)) return status;
+    if (k + 1 == all.size() || all[k + 1].feature != feature)
+      if (const int32_t status = ov_output_write_outline(work_)) return status;
+  }
   return 0;
 }
 
 int32_t OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t last) {
-  auto at = std::ranges::lower_bound(references_, Reference{first, 0});
-  for (; at != references_.end() && at->feature <= last; ++at)
-    if (const int32_t status = write_one(layer, at->feature - first + 1, at->polygon))
-      return status;
+  const int32_t end = std::min(last + 1, static_cast<int32_t>(features_.size()));
+  for (int32_t feature = first; feature < end; ++feature) {
+    for (int32_t k = features_[feature].first; k; k = references_[k - 1].next)
+      if (const int32_t status = write_one(layer, feature - first + 1, references_[k - 1].polygon))
+        return status;
+  }
   return 0;
 }
 

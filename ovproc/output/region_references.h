@@ -7,21 +7,35 @@
 
 #include "ovproc/base/work_area.h"
 
+// Whether the region of a feature with so many polygons is built from its outline, which costs far
+// less than they do. The outlines are written beside the references, in their order.
+bool ov_region_has_outline(const OvParamBlock& params, int32_t polygons);
+
 class OvRegionReferences {
  public:
   explicit OvRegionReferences(OvWorkArea& work);
 
-  // Notes the polygon for the features that cover it.
+  // Notes the polygon for the features that cover it. Polygons come in the order of their numbers;
+  // each may come many times.
   void add(const OvClassList& sources, int32_t polygon);
 
   // 0 or a status.
   int32_t write();
 
  private:
-  // Features of all layers are numbered on from layer to layer.
+  // Where areas lie over each other in heaps, there are many times more references than polygons.
+  // So each is kept once, and linked to the next one of its feature.
   struct Reference {
-    int32_t feature, polygon;
-    auto operator<=>(const Reference&) const = default;
+    int32_t polygon;
+    int32_t next;  // its number, from 1; 0 ends the chain
+  };
+  struct Chain {
+    int32_t first = 0, last = 0;
+    int32_t count = 0;
+  };
+  struct Border {  // a segment where a feature ends, with the feature on its right
+    int32_t feature;
+    const OvHalfSegment* half;
   };
   enum class Rule { all, polygons, update, sponge, tiled };
 
@@ -29,11 +43,16 @@ class OvRegionReferences {
   bool takes(OvClassKey key, const OvClassList& sources) const;
   int32_t running_number(OvClassKey key) const;
   void add_polygon(int32_t polygon);
+  void note(int32_t feature, int32_t polygon);
+  std::vector<Border> borders() const;
+  int32_t write_outlines();
   int32_t write_layer(int32_t layer, int32_t first, int32_t last);
   int32_t write_one(int32_t layer, int32_t feature, int32_t polygon);
 
   OvWorkArea& work_;
   const Rule rule_;
   std::vector<Reference> references_;
+  std::vector<Chain> features_;              // of all layers, numbered on from layer to layer
+  std::vector<const OvClassList*> sources_;  // by polygon
   int32_t last_polygon_ = 0;
 };

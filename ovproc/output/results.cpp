@@ -1,6 +1,7 @@
 #include "ovproc/output/results.h"
 
 #include <string>
+#include <utility>
 
 #include "ovproc/base/relation_codes.h"
 #include "ovproc/output/output_state.h"
@@ -299,6 +300,19 @@ int32_t ov_output_write_record(OvWorkArea& work, OvSlot kind, bool marked) {
   int32_t& records = kind == OvSlot::region ? work.labels.regions : slot.channel.records;
   const int32_t status = write_feature(work, slot, ++records, header, value_words);
   ov_output_drop_feature(work, kind);
+  return status;
+}
+
+int32_t ov_output_open_outlines(OvWorkArea& work) {
+  return open_channel(work, ".outline", OV_REGION_CHANNEL, ov_output_state(work).outlines);
+}
+
+int32_t ov_output_write_outline(OvWorkArea& work) {
+  OvResultChannel& polygons = slot_of(work, OvSlot::polygon).channel;
+  OvResultChannel& outlines = ov_output_state(work).outlines;
+  std::swap(polygons, outlines);
+  const int32_t status = ov_output_write_record(work, OvSlot::polygon);
+  std::swap(polygons, outlines);
   return status;
 }
 

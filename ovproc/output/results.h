@@ -5,6 +5,7 @@
 // root and a suffix:
 //
 //   ".poly" ".reg" ".rte" ".pnt"   features: header, grid vertices, values, reference groups
+//   ".outline"                     features: the outlines of regions with many polygons
 //   ".binrel"                      pairs found by relation and validation passes: OvBinRelRecord
 //   ".report"                      one record on the run: OvRunCounts, a word each
 //   ".tbrf"                        stretches of polygons along the tile frame: polygon, side, and
@@ -56,8 +57,8 @@ struct OvOutputVertex {
 };
 
 // One vertex of a polygon or region; `new_part` starts a part, the first one too. A vertex that
-// leads back to the one before the last removes the spike. 254 when there is no memory for so many
-// vertices; the feature is then dropped.
+// leads back to the one before the last removes the spike. OV_OUTPUT_SPLIT when there is no memory
+// for so many vertices; the feature is then dropped.
 int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
                              const OvOutputVertex& vertex);
 
@@ -71,6 +72,11 @@ void ov_output_drop_feature(OvWorkArea& work, OvSlot slot);
 // Writes what the slot has collected as its next record, and empties it. `marked` sets a polygon's
 // use counter to 1.
 int32_t ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
+
+// For the outline of a region: writes what the polygon slot has collected to that channel.
+int32_t ov_output_open_outlines(OvWorkArea& work);
+int32_t ov_output_write_outline(OvWorkArea& work);
+
 int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
 
 // For a region the words are layer, feature, polygon.

@@ -70,6 +70,25 @@ TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
   EXPECT_EQ(news().find_first_not_of('x'), std::string::npos);
 }
 
+// Strips in both directions cut the parcel into some hundred polygons.
+TEST_F(IntegrateTest, PutsAnAreaUnderManyOthersTogether) {
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
+  Part hole = box(43, 43, 57, 57);
+  std::ranges::reverse(hole);
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 100, 100), hole});
+  for (int i = 0; i < 10; ++i) {
+    const double low = 10 * i + 2, high = low + 4;
+    add(parcels, "S", Geometry::polygon, {box(low, -5, high, 105)});
+    add(parcels, "S", Geometry::polygon, {box(-5, low, 105, high)});
+  }
+  start();
+  EXPECT_EQ(integrate(), KN_OK);
+  const memory_host::Shape parcel = memory_host::read_shape(parcels.features.at(1).shape.data());
+  ASSERT_EQ(parcel.parts.size(), 2u);
+  EXPECT_EQ(parcel.parts[0].size(), 4 + 4 * 20 + 1u);
+  EXPECT_EQ(parcel.parts[1].size(), 4 + 4 * 3 + 1u);
+}
+
 TEST_F(IntegrateTest, NeedsAGraphWithClasses) {
   start();
   EXPECT_EQ(integrate(), (KN_Status{2, KN_STATUS_NO_CLASSES}));
