@@ -22,29 +22,38 @@ constexpr double kDistance = 10;
 constexpr int kCirclePoints = 36;
 constexpr KN_OPTION kAny = KN_OPTION_DEFAULT;
 
-// The amount is an area, or a number of pairs.
+// The amount is an area, a length, or a number of points or pairs.
 struct Result {
   double seconds, amount;
 };
 
 using Operation = std::function<KN_Status(KN_Class* first, KN_Class* second, KN_Class* output)>;
 
+int32_t class_of(Geometry geometry) {
+  return geometry == Geometry::polygon    ? KN_CLASS_AREAS
+         : geometry == Geometry::polyline ? KN_CLASS_LINES
+                                          : KN_CLASS_POINTS;
+}
+
+double amount_of(const int32_t* shape, Geometry geometry) {
+  return geometry == Geometry::polygon    ? KN_Shape_Area(shape)
+         : geometry == Geometry::polyline ? KN_Shape_Length(shape)
+                                          : 1;
+}
+
 Result by_engine(Geometry geometry, const Layer& first, const Layer& second,
-                 const Operation& operation) {
+                 const Operation& operation, Geometry results = Geometry::polygon) {
   Session session;
-  Class& input =
-      session.host.add_class("first", geometry == Geometry::polygon    ? KN_CLASS_AREAS
-                                      : geometry == Geometry::polyline ? KN_CLASS_LINES
-                                                                       : KN_CLASS_POINTS);
+  Class& input = session.host.add_class("first", class_of(geometry));
   Class& other = session.host.add_class("second", KN_CLASS_AREAS);
-  Class& output = session.host.add_class("output", KN_CLASS_AREAS);
+  Class& output = session.host.add_class("output", class_of(results));
   for (const Ring& path : first) input.add({geometry, {path}});
   for (const Ring& ring : second) other.add({Geometry::polygon, {ring}});
   KN_Class *a = session.open(input), *b = session.open(other), *to = session.open(output);
 
   Result result{clock_seconds([&] { check(operation(a, b, to)); }), 0};
   for (const auto& [id, feature] : output.features)
-    result.amount += KN_Shape_Area(feature.shape.data());
+    result.amount += amount_of(feature.shape.data(), results);
   result.amount += static_cast<double>(session.host.relations.size());
   return result;
 }
@@ -106,7 +115,96 @@ void relate(const Layer& first, const Layer& second) {
   const Operation intersects = [](KN_Class* a, KN_Class*, KN_Class*) {
     return KN_Graph_Area_Relate_Area(a, nullptr, KN_OPTION_RELATE_INTERSECTS);
   };
-  print("relate: which intersect", by_engine(Geometry::polygon, first, second, intersects), tested);
+  print("relate: which parcels intersect", by_engine(Geometry::polygon, first, second, intersects),
+        tested);
+}
+
+// ---- Features that lie apart, as most do
+
+// Every ring at half its size.
+Layer buildings_on(Layer parcels) {
+  for (Ring& ring : parcels) {
+    const Vertex corner = ring.front(), opposite = ring[ring.size() / 2];
+    const Vertex middle{(corner.x + opposite.x) / 2, (corner.y + opposite.y) / 2};
+    for (Vertex& at : ring) at = {(at.x + middle.x) / 2, (at.y + middle.y) / 2};
+  }
+  return parcels;
+}
+
+// For each ring a path of so many steps that starts near it.
+Layer paths_near(const Layer& parcels, int steps) {
+  Layer paths;
+  uint64_t seed = 0;
+  const auto near = [&](const Vertex& at) {
+    const double x = at.x + kParcelSize * offset(++seed);
+    return Vertex{x, at.y + kParcelSize * offset(++seed)};
+  };
+  for (const Ring& ring : parcels) {
+    Ring& path = paths.emplace_back(1, near(ring.front()));
+    for (int i = 0; i < steps; ++i) path.push_back(near(path.back()));
+  }
+  return paths;
+}
+
+struct Question {
+  Geometry geometry;
+  const char *overlay_name, *relate_name;
+  Operation overlay;
+  KN_Status (*relate)(KN_Class* cls, int64_t** selection, KN_OPTION relation);
+};
+
+// What of the features lies in buildings, and which buildings they meet.
+void ask(const Question& question, const Layer& first, const Layer& buildings) {
+  const Geometry kind = question.geometry;
+  const geos::Geometries others = geos::polygons(buildings);
+  geos::Geometries features;
+  for (const Ring& path : first)
+    features.push_back(kind == Geometry::polygon    ? geos::polygon(path)
+                       : kind == Geometry::polyline ? geos::line(path)
+                                                    : geos::point(path[0]));
+  const auto pairwise = [&](auto amount_of_pair) {
+    return by_geos([&] {
+      double sum = 0;
+      geos::each_near_pair(features, others, [&](int32_t i, int32_t k) {
+        sum += amount_of_pair(features[i], others[k]);
+      });
+      return sum;
+    });
+  };
+  const auto meet = [](const geos::Geometry& a, const geos::Geometry& b) {
+    return GEOSIntersects(a.get(), b.get()) == 1 ? 1. : 0.;
+  };
+  print(question.overlay_name, by_engine(kind, first, buildings, question.overlay, kind),
+        kind == Geometry::point      ? pairwise(meet)
+        : kind == Geometry::polyline ? pairwise(geos::common_length)
+                                     : pairwise(geos::common_area));
+  const Operation relate = [&](KN_Class* cls, KN_Class*, KN_Class*) {
+    return question.relate(cls, nullptr, KN_OPTION_RELATE_INTERSECTS);
+  };
+  print(question.relate_name, by_engine(kind, first, buildings, relate), pairwise(meet));
+}
+
+void ask_all(const Layer& first, const Layer& second) {
+  constexpr KN_OPTION kCommon = KN_OPTION_INTERSECTION;
+  const Layer buildings = buildings_on(second);
+  ask({Geometry::point, "addresses in buildings", "relate: in which they lie",
+       [](KN_Class* a, KN_Class* b, KN_Class* to) {
+         return KN_Points_Overlay_With_Areas(nullptr, a, b, to, kCommon, kAny, kAny);
+       },
+       KN_Graph_Point_Relate_Area},
+      paths_near(first, 0), buildings);
+  ask({Geometry::polyline, "pipes in buildings", "relate: which they meet",
+       [](KN_Class* a, KN_Class* b, KN_Class* to) {
+         return KN_Lines_Overlay_With_Areas(nullptr, a, b, to, kCommon, kAny, kAny);
+       },
+       KN_Graph_Line_Relate_Area},
+      paths_near(first, 2), buildings);
+  ask({Geometry::polygon, "buildings in buildings", "relate: which intersect",
+       [](KN_Class* a, KN_Class* b, KN_Class* to) {
+         return KN_Areas_Overlay_With_Areas(nullptr, a, b, to, kCommon, kAny, kAny, kAny);
+       },
+       KN_Graph_Area_Relate_Area},
+      buildings_on(first), buildings);
 }
 
 // The streets are two sides of every fourth parcel.
@@ -156,6 +254,7 @@ int main() {
   const Layer first = make_layer(kSize, false), second = make_layer(kSize, true);
   std::printf("| %-38s | engine | libgeos | ratio | result  |\n|---|---|---|---|---|\n",
               "100,000 parcels a layer, seconds");
+  ask_all(first, second);
   overlay(first, second);
   dissolve(first);
   relate(first, second);

@@ -92,6 +92,13 @@ inline double common_area(const Geometry& a, const Geometry& b) {
   return area(Geometry(GEOSIntersection(a.get(), b.get())));
 }
 
+inline double common_length(const Geometry& a, const Geometry& b) {
+  const Geometry common(GEOSIntersection(a.get(), b.get()));
+  double length = 0;
+  GEOSLength(common.get(), &length);
+  return length;
+}
+
 }  // namespace geos
 
 #endif
