@@ -1,16 +1,13 @@
-// All areas melted into one feature, in one run.
+// All areas of a cache melted into one feature, in one run.
 
 #include "operations/dissolve.h"
 
-#include "glenvor/operations.h"
-#include "host/progress.h"
 #include "operations/frame.h"
 #include "runtime/log.h"
 #include "writers/dissolve.h"
 
 namespace {
 
-constexpr int32_t kSteps = 16;  // of which the processor reports all but two
 constexpr int64_t kMostCachedSegments = 30'000'000;
 
 KN_BlockPtr<KN_ClassImage> load_cache(KN_Class& cls, knfeaturecache& cache) {
@@ -35,24 +32,6 @@ void add_to_cache(KN_ResultWriter& writer, knfeaturecache& cache) {
 }
 
 }  // namespace
-
-KN_Status KN_Areas_Dissolve_Into_Feature(const KN_Mbr* area, KN_Class* input, KN_Class* output) {
-  const auto body = [&] {
-    KN_Log_Operation_Banner("KN_Areas_Dissolve_Into_Feature");
-    KN_Require_Kind(KN_Required(input), KN_FTYPE_AREA);
-    KN_Require_Kind(KN_Required(output), KN_FTYPE_AREA);
-    KN_Context& context = *input->graph->context;
-    const KN_OperationSlot slot(context);
-    const auto image = KN_Load_Only_Input(*input, area, kSteps);
-    const auto request =
-        KN_Run_Setup(KN_Setup::Areas_Dissolve_Into_Feature, {.images = {image.get()}});
-    KN_Request_Load_Refs(*request, KN_Refs::All);
-    KN_Write_Areas_Dissolve_Into_Feature(*KN_New_Writer(*request, *image), *output,
-                                         KN_Sink_Add(*output));
-    KN_Progress_Steps_Completed(context, 1);
-  };
-  return KN_Run_Operation(body, {input});
-}
 
 KN_Status KN_Areas_Dissolve_FeatureCache(KN_Class& cls, knfeaturecache& input,
                                          knfeaturecache& output) {

@@ -3,6 +3,7 @@
 // What the calling thread is doing for the engine: whether it is a track, and whose operation it
 // runs. Both decide how the host is called.
 
+#include "runtime/lent_value.h"
 #include "runtime/locks.h"
 
 struct KN_Context;
@@ -33,17 +34,7 @@ class KN_RefusalWatch {
 
 // Changes a field of the role for as long as it lives.
 template <class Field>
-class KN_RoleChange {
- public:
-  KN_RoleChange(Field& field, Field value) : field_(field), before_(field) { field = value; }
-  ~KN_RoleChange() { field_ = before_; }
-  KN_RoleChange(const KN_RoleChange&) = delete;
-  KN_RoleChange& operator=(const KN_RoleChange&) = delete;
-
- private:
-  Field& field_;
-  Field before_;
-};
+using KN_RoleChange = KN_LentValue<Field>;
 
 // A thread's turn with the host: holds KN_HostLock on a track, and nothing elsewhere, so that
 // sequential operations of different contexts do not wait for each other.

@@ -13,6 +13,8 @@
 
 class KN_Spread {
  public:
+  // Any limit from 1 to 4 is about as good. Where no heap is found, dissolving 500 small areas that
+  // lie on each other takes ten times as long.
   static constexpr double kHeapDepth = 2;
 
   void add(const KN_Mbr& box);
@@ -23,7 +25,9 @@ class KN_Spread {
   // So many that a dissolve would drop most of their outlines.
   bool is_heap() const { return depth() > kHeapDepth; }
 
-  // So few that it would drop next to nothing, with most of the ground around them free.
+  // So few that it would drop next to nothing, with most of the ground around them free. Without
+  // this test scattered circles take a third longer. Parcels that only touch are not loose: left
+  // alone they take less time, but three times the memory in the run that follows.
   bool is_loose() const { return depth() < 0.2 && ground_ < 0.5 * KN_Mbr_Area(around_); }
 
  private:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <iterator>
-#include <map>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -16,13 +16,20 @@
 
 namespace {
 
+// Found by the times of heaps, scattered circles, strips and parcels. Half or twice as much changes
+// them by a quarter at most. Far off they cost more: with 100 segments parcels take half as long
+// again, with 64 areas heaps 3 to 10 times as long, with 16 branches deep heaps twice.
 constexpr int64_t kGroupSegments = 600;
 constexpr std::size_t kFewAreas = 8;  // in one group, however large they are
 constexpr std::size_t kBranches = 4;  // groups that make one of the next level
-constexpr double kWorthwhile = 0.9;   // of the segments, left by a dissolve
+
+// Of the segments, left by a dissolve. Above it the next level would be in vain: without this
+// scattered circles take 2 to 3 times as long.
+constexpr double kWorthwhile = 0.9;
 
 // Of a batch. A heap that is cut between batches is whole again in the tile stage, to which a run
-// with more than twice as many is left: only tiles can divide a huge area.
+// with more than twice as many is left: only tiles can divide a huge area. Sizes from 25,000 to
+// 1,000,000 are about as fast; with 5,000 deep heaps take a quarter longer.
 constexpr int32_t kBatchSegments = 50'000;
 
 int64_t segments_of(KN_KeptShape& area) {
@@ -41,7 +48,22 @@ struct Merged {
   int64_t given = 0, kept = 0;  // segments
 };
 
-KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
+// Tells the polygons of a run which areas lie in them. False when an area that was merged itself
+// has come apart: which of its own origins lie in which polygon, nobody knows then.
+bool note_origins(KN_RefTable& refs, std::span<KN_KeptShape> areas, KN_KeptShapes& polygons) {
+  std::vector<int32_t> pieces(areas.size());
+  for (const KN_RefRecord* ref = refs.first(); ref; ref = KN_RefTable::after(ref))
+    if (++pieces[ref->source - 1] > 1 && !areas[ref->source - 1].origins.empty()) return false;
+  std::vector<std::shared_ptr<KN_KeptShape>> origins;
+  for (KN_KeptShape& area : areas)
+    origins.push_back(std::make_shared<KN_KeptShape>(std::move(area)));
+  for (const KN_RefRecord* ref = refs.first(); ref; ref = KN_RefTable::after(ref))
+    polygons[ref->element - 1].origins.push_back(origins[ref->source - 1]);
+  return true;
+}
+
+// Takes the areas only if it answers what they have become.
+std::optional<KN_KeptShapes> run(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
   const KN_OperationSlot slot(merge.context, KN_ChannelCache_First_Free_Slot(merge.context));
   const auto image = KN_New_Image(merge.context);
   KN_ClassImage_Open_Tables(*image, merge.graph, KN_FTYPE_AREA);
@@ -57,6 +79,10 @@ KN_KeptShapes run(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
   KN_Write_Buffer_Areas(*KN_New_Writer(*request, *image), merge.target,
                         {.one_feature = false, .host_numbers = false},
                         [&](KN_Feature& polygon) { polygons.emplace_back(polygon); });
+  if (merge.keeps_origins) {
+    KN_Request_Load_Refs(*request, KN_Refs::All);
+    if (!note_origins(*request->polygon_refs, areas, polygons)) return {};
+  }
   return polygons;
 }
 
@@ -64,7 +90,8 @@ Merged dissolve(const KN_Merge& merge, KN_KeptShapes areas) {
   Merged merged{{}, segments_of(areas)};
   const KN_RefusalWatch watch;
   try {
-    if (merged.given <= 2 * kBatchSegments) areas = run(merge, areas);
+    if (merged.given <= 2 * kBatchSegments)
+      if (auto polygons = run(merge, areas)) areas = std::move(*polygons);
   } catch (const KN_Status& status) {
     if (status.kind != KN_KIND_PROCESSOR || watch.host_refused()) throw;
   }
@@ -108,59 +135,6 @@ Merged merge_levels(const KN_Merge& merge, std::span<KN_KeptShape> areas) {
 
 // ---- Batches
 
-struct Batch {
-  int32_t number;
-  KN_KeptShapes areas;
-};
-
-// What the tracks share under the action lock.
-class Batches {
- public:
-  Batches(const KN_MergeBatches& given, const KN_BufferSink& sink)
-      : given_(given), sink_(sink), order_(KN_Sort_By_Place(KN_Boxes_Of(given.index))) {
-    knfeaturecache_Finish(given.areas, given.numbers != nullptr);
-  }
-
-  // Empty when there is none left.
-  Batch take() {
-    const KN_LockGuard action(KN_ActionLock);
-    Batch batch{taken_++, {}};
-    for (int64_t segments = 0; next_ < order_.size() && segments < kBatchSegments; ++next_) {
-      const int64_t id = given_.index.boxes[order_[next_]].id;
-      KN_Feature* const area = knfeaturecache_Get_Feature(given_.areas, id);
-      if (!area) continue;
-      if (given_.numbers) given_.numbers->number(*area);
-      batch.areas.emplace_back(*area);
-      segments += segments_of(batch.areas.back());
-    }
-    return batch;
-  }
-
-  // Whoever finishes the batch that is due also hands over those that have waited for it.
-  void finish(int32_t number, KN_KeptShapes merged) {
-    const KN_LockGuard action(KN_ActionLock);
-    waiting_.emplace(number, std::move(merged));
-    for (; auto due = waiting_.extract(handed_over_); ++handed_over_)
-      for (KN_KeptShape& area : due.mapped()) {
-        KN_Feature feature = area.feature();
-        sink_(feature);
-      }
-  }
-
-  void give_up() {
-    const KN_LockGuard action(KN_ActionLock);
-    next_ = order_.size();
-  }
-
- private:
-  const KN_MergeBatches& given_;
-  const KN_BufferSink& sink_;
-  const std::vector<std::size_t> order_;
-  std::size_t next_ = 0;
-  int32_t taken_ = 0, handed_over_ = 0;
-  std::map<int32_t, KN_KeptShapes> waiting_;
-};
-
 void report_batch(KN_Context& context, int32_t areas, int64_t segments, int64_t kept) {
   if (KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(),
@@ -178,16 +152,25 @@ KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas) {
 
 void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& given,
                                const KN_BufferSink& sink) {
-  Batches batches(given, sink);
-  const auto run_track = [&] {
-    const KN_TrackContext context(merge.context);
-    const KN_Merge on_track{*context, merge.graph, merge.cls, merge.target};
-    for (Batch batch = batches.take(); !batch.areas.empty(); batch = batches.take()) {
-      const auto count = static_cast<int32_t>(batch.areas.size());
-      const int64_t segments = segments_of(batch.areas);
-      KN_KeptShapes merged = KN_Merge_Neighbours(on_track, std::move(batch.areas));
-      if (given.reports) report_batch(merge.context, count, segments, segments_of(merged));
-      batches.finish(batch.number, std::move(merged));
+  knfeaturecache_Finish(given.areas, given.numbers != nullptr);
+  const std::vector<std::size_t> order = KN_Sort_By_Place(KN_Boxes_Of(given.index));
+  std::size_t next = 0;
+  const auto take_batch = [&]() -> std::optional<KN_KeptShapes> {
+    KN_KeptShapes batch;
+    for (int64_t segments = 0; next < order.size() && segments < kBatchSegments; ++next) {
+      const int64_t id = given.index.boxes[order[next]].id;
+      KN_Feature* const area = knfeaturecache_Get_Feature(given.areas, id);
+      if (!area) continue;
+      if (given.numbers) given.numbers->number(*area);
+      batch.emplace_back(*area);
+      segments += segments_of(batch.back());
+    }
+    return batch.empty() ? std::nullopt : std::optional(std::move(batch));
+  };
+  const auto hand_over = [&](KN_KeptShapes& merged) {
+    for (KN_KeptShape& area : merged) {
+      KN_Feature feature = area.feature();
+      sink(feature);
     }
   };
   if (given.reports) {
@@ -195,13 +178,17 @@ void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& giv
     KN_Progress_Set_Steps(merge.context, &merge.graph,
                           static_cast<int32_t>(given.index.boxes.size()));
   }
-  KN_Tracks_Run(given.tracks, KN_TrackReport::None, [&](int32_t) {
-    try {
-      run_track();
-    } catch (...) {
-      batches.give_up();
-      throw;
-    }
+  KN_SharedWork<KN_KeptShapes, KN_KeptShapes> batches(take_batch, hand_over);
+  batches.run(given.tracks, KN_TrackReport::None, [&](int32_t, auto work_off) {
+    const KN_TrackContext context(merge.context);
+    const KN_Merge on_track{*context, merge.graph, merge.cls, merge.target};
+    work_off([&](KN_KeptShapes& batch) {
+      const auto count = static_cast<int32_t>(batch.size());
+      const int64_t segments = segments_of(batch);
+      KN_KeptShapes merged = KN_Merge_Neighbours(on_track, std::move(batch));
+      if (given.reports) report_batch(merge.context, count, segments, segments_of(merged));
+      return merged;
+    });
   });
   knfeaturecache_Release_Feature(given.areas);
 }

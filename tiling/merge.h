@@ -18,6 +18,7 @@ struct KN_Merge {
   KN_Graph& graph;
   const KN_FeatureClass& cls;
   const KN_BufferTarget& target;
+  bool keeps_origins = false;  // each merged area then names those that lie in it
 };
 
 // Merges areas that fit in memory, at the precision of the grid. An area covers what its rings run

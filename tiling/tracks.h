@@ -7,8 +7,11 @@
 // that it makes, through whichever function, takes KN_HostLock by itself.
 
 #include <functional>
+#include <map>
+#include <optional>
 
 #include "operations/frame.h"
+#include "runtime/locks.h"
 
 constexpr int32_t kMostTracks = 10;
 
@@ -52,4 +55,54 @@ class KN_TrackContext {
  private:
   std::unique_ptr<KN_Context> context_;
   KN_OperationSlot slot_;
+};
+
+// Work that tracks share piece by piece, until none is left or one of them has failed. What comes
+// of the pieces is taken up in their order, whichever track is done first.
+template <class Piece, class Result>
+class KN_SharedWork {
+ public:
+  // Both are called under KN_ActionLock. take() answers nothing when no piece is left.
+  KN_SharedWork(std::function<std::optional<Piece>()> take, std::function<void(Result&)> settle)
+      : take_(std::move(take)), settle_(std::move(settle)) {}
+
+  // As KN_Tracks_Run. A body prepares its track and calls work_off(work), which calls
+  // work(piece) for every piece that the track gets.
+  template <class Body>
+  void run(int32_t tracks, KN_TrackReport report, Body&& body) {
+    KN_Tracks_Run(tracks, report, [&](int32_t track) {
+      try {
+        body(track, [this](auto&& work) {
+          for (int32_t number = 0; std::optional<Piece> piece = next(number);)
+            finish(number, work(*piece));
+        });
+      } catch (...) {
+        const KN_LockGuard action(KN_ActionLock);
+        failed_ = true;
+        throw;
+      }
+    });
+  }
+
+ private:
+  std::optional<Piece> next(int32_t& number) {
+    const KN_LockGuard action(KN_ActionLock);
+    number = taken_;
+    std::optional<Piece> piece = failed_ ? std::nullopt : take_();
+    taken_ += piece.has_value();
+    return piece;
+  }
+
+  // Whoever finishes the piece that is due also settles those that have waited for it.
+  void finish(int32_t number, Result result) {
+    const KN_LockGuard action(KN_ActionLock);
+    waiting_.emplace(number, std::move(result));
+    for (; auto due = waiting_.extract(settled_); ++settled_) settle_(due.mapped());
+  }
+
+  const std::function<std::optional<Piece>()> take_;
+  const std::function<void(Result&)> settle_;
+  bool failed_ = false;  // a track
+  int32_t taken_ = 0, settled_ = 0;
+  std::map<int32_t, Result> waiting_;
 };

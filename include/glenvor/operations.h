@@ -116,8 +116,9 @@ KN_API KN_Status KN_Areas_Clip_With_MBR(KN_Class* cls, KN_ClassImage* input, KN_
 // above.
 
 // Adds one feature that covers all areas of the input, or nothing when none is left. It has a row
-// for each source in each of its polygons, so two for a source that lies in two. That takes one run
-// over all areas: where they lie in heaps, KN_Areas_Dissolve_Tiled is many times faster.
+// for each source in each of its polygons, so two for a source that lies in two. Areas with Z, M or
+// point identifiers take one run: where they lie in heaps, KN_Areas_Dissolve_Tiled is many times
+// faster.
 KN_API KN_Status KN_Areas_Dissolve_Into_Feature(const KN_Mbr* area, KN_Class* input,
                                                 KN_Class* output);
 

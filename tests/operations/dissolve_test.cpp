@@ -57,6 +57,21 @@ TEST_F(DissolveTest, WritesNothingWithoutAPolygonAndRefusesOtherClasses) {
   EXPECT_EQ(news(), "x");
 }
 
+// At the precision of the grid both heaps are one.
+TEST_F(DissolveTest, HeapsThatPartAtTheToleranceKeepTheirOwnRows) {
+  for (double inset = 0; inset < 5; inset += 0.5) {
+    add(fields, "a", Geometry::polygon, {box(10 + inset, 10 + inset, 20, 20)});
+    add(fields, "b", Geometry::polygon, {box(19.9995, 19.9995, 30 - inset, 30 - inset)});
+  }
+  start_counting_steps();
+  ASSERT_EQ(KN_Areas_Dissolve_Into_Feature(nullptr, open_class(fields), open_class(results)),
+            KN_OK);
+  ASSERT_EQ(results.features.size(), 1u);
+  EXPECT_EQ(results.features[1].rows.size(), 20u);
+  EXPECT_EQ(stored_shape(results.features[1]).parts.size(), 2u);
+  EXPECT_EQ(steps.back(), std::pair(16, 16));
+}
+
 TEST_F(DissolveTest, FromCacheToCache) {
   add_boxes();
   fields.features[1].parentage = {1, 1, 2, 7};
@@ -83,7 +98,7 @@ TEST_F(DissolveTest, FromCacheToCache) {
 
 TEST(DissolveLaws, EverySourceThatDoesNotCollapseIsCoveredAndNamed) {
   for (const uint32_t seed : dense::seeds(250)) {
-    dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, 5);
+    dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, seed % 4 ? 5 : 40);
     data.layers.push_back({KN_CLASS_AREAS});
     dense::Session session(data);
     SCOPED_TRACE(testing::Message() << "seed " << seed << ' ' << data);
@@ -104,6 +119,33 @@ TEST(DissolveLaws, EverySourceThatDoesNotCollapseIsCoveredAndNamed) {
       if (shape_area(source) < 3 * data.tolerance * outline_length(source)) continue;
       ASSERT_GE(area, shape_area(source) - slack);
       ASSERT_GT(std::ranges::count(session.sources(melted.at(1)), &source), 0);
+    }
+  }
+}
+
+// Areas with heights always take one run.
+TEST(DissolveLaws, AHeapBecomesWhatOneRunMakesOfIt) {
+  for (const uint32_t seed : dense::seeds(250)) {
+    dense::Graph data = dense::Random(seed).graph({KN_CLASS_AREAS}, 60);
+    if (!data.roomy) continue;
+    data.layers.push_back({KN_CLASS_AREAS});
+    SCOPED_TRACE(testing::Message() << "seed " << seed << ' ' << data);
+    std::vector<const dense::Shape*> sources;
+    dense::Shape expected;
+    for (const bool has_z : {true, false}) {
+      for (dense::Shape& shape : data.layers[0].shapes) shape.has_z = has_z;
+      dense::Session session(data);
+      ASSERT_EQ(KN_Areas_Dissolve_Into_Feature(nullptr, session.open(0), session.open(1)), KN_OK);
+      const memory_host::Feature& melted = session.classes[1]->features.at(1);
+      const dense::Shape shape = stored_shape(melted);
+      if (has_z) {
+        sources = session.sources(melted);
+        expected = shape;
+      }
+      ASSERT_EQ(session.sources(melted), sources);
+      ASSERT_EQ(shape.parts.size(), expected.parts.size());
+      ASSERT_NEAR(shape_area(shape), shape_area(expected),
+                  data.tolerance * outline_length(expected));
     }
   }
 }

@@ -55,30 +55,36 @@ TEST(TiledDissolve, KeepsAreasApartThatTouchInAPointOnABorder) {
   }
 }
 
-// Neighbours are merged before the tiles see them.
+// Neighbours are merged beforehand, unless a single run gets areas with heights.
 TEST(TiledDissolve, AHeapHasTheParentageOfASingleRunAndReportsItsMerges) {
-  DissolveScene scene;
-  for (int i = 0; i < 30; ++i) {
-    const double x = 10 + 2.3 * (i % 6) + 0.4 * (i / 6), y = 10 + 2.7 * (i / 6) + 0.3 * (i % 6);
-    scene.put({box(x, y, x + 9, y + 9)});
-    scene.input.features.rbegin()->second.parentage = {2, 1, 2, -100, 3, 2, -100 - i % 2};
-  }
-  ASSERT_EQ(
-      KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
-      KN_OK);
-  const std::vector<int32_t> expected = scene.output.features.begin()->second.parentage;
-  EXPECT_GT(expected.at(0), 10);
+  std::vector<int32_t> expected;
+  for (const bool has_z : {true, false}) {
+    DissolveScene scene;
+    scene.input.has_z = has_z;
+    for (int i = 0; i < 30; ++i) {
+      const double x = 10 + 2.3 * (i % 6) + 0.4 * (i / 6), y = 10 + 2.7 * (i / 6) + 0.3 * (i % 6);
+      scene.input.add({Geometry::polygon, {box(x, y, x + 9, y + 9)}, has_z});
+      scene.input.features.rbegin()->second.parentage = {2, 1, 2, -100, 3, 2, -100 - i % 2};
+    }
+    ASSERT_EQ(
+        KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
+        KN_OK);
+    const std::vector<int32_t>& parentage = scene.output.features.begin()->second.parentage;
+    if (has_z) expected = parentage;
+    EXPECT_EQ(parentage, expected);
+    EXPECT_GT(expected.at(0), 10);
 
-  static std::vector<std::pair<int32_t, int32_t>> steps;
-  steps.clear();
-  KN_Engine_Register_CB_Process_Steps_Completed(scene.context,
-                                                [](void*, int32_t done, int32_t total) {
-                                                  steps.push_back({done, total});
-                                                  return KN_OK;
-                                                });
-  ASSERT_EQ(scene.dissolve(kMulti, 1), KN_OK);
-  EXPECT_EQ(scene.output.features.begin()->second.parentage, expected);
-  EXPECT_EQ(steps.at(0), std::pair(30, 30));
+    static std::vector<std::pair<int32_t, int32_t>> steps;
+    steps.clear();
+    KN_Engine_Register_CB_Process_Steps_Completed(scene.context,
+                                                  [](void*, int32_t done, int32_t total) {
+                                                    steps.push_back({done, total});
+                                                    return KN_OK;
+                                                  });
+    ASSERT_EQ(scene.dissolve(kMulti, 1), KN_OK);
+    EXPECT_EQ(scene.output.features.begin()->second.parentage, expected);
+    EXPECT_EQ(steps.at(0), std::pair(30, 30));
+  }
 }
 
 TEST(TiledDissolve, CopiesASingleAreaAndMakesNothingOfNone) {
