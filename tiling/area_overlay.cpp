@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <deque>
 #include <optional>
+#include <set>
 #include <span>
 
 #include "glenvor/host_data.h"
@@ -189,11 +190,6 @@ KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& ru
   return finds_nothing && !watch.host_refused() ? KN_OK : status;
 }
 
-// Alike areas have to run in batches. Scattered heaps are only faster there, so a host must not see
-// the difference: that takes areas that are wanted whole, which is not planar, and whose overlay
-// has nothing that batches would drop.
-enum class Heaps { none, alike, scattered };
-
 bool suits_batches(const Overlay& job, const KN_Mbr& extent) {
   bool suits = true;
   KN_Read_Class_While(
@@ -207,21 +203,23 @@ bool suits_batches(const Overlay& job, const KN_Mbr& extent) {
   return suits;
 }
 
-// ---- In sequence
+enum class Heaps { none, alike, scattered };
 
-bool has_heaps(const Overlay& job, const KN_Mbr& extent) {
-  constexpr std::size_t kMostSampled = 1'000'000;  // of a planet's buildings
-  const KN_SearchArea searched = KN_Search_In(extent);
-  const auto lies_in_heaps = [&](KN_Class& cls) {
-    std::vector<KN_Mbr> boxes;
-    KN_Read_Class_While(cls, searched.get(), KN_RETRIEVAL_ENVELOPE, [&](const KN_Feature& area) {
-      boxes.push_back(KN_Shape_Box(area.shape));
-      return boxes.size() < kMostSampled;
-    });
-    return KN_Areas_Lie_Mostly_In_Heaps(boxes);
-  };
-  return lies_in_heaps(job.input) || lies_in_heaps(job.overlay);
+// Whether a clip runs in batches: all tests, in their order. Areas that are alike in size, or that
+// follow each other as copies of one, have to. Scattered heaps are only faster there, so a host
+// must not see the difference: that takes areas that are wanted whole, which is not planar, and
+// whose overlay has nothing that batches would drop.
+template <class ReadBoxes>
+Heaps find_heaps(const Overlay& job, const KN_Mbr& extent, bool shows_tiles,
+                 KN_OverlapStatus of_input, std::vector<KN_Mbr> input, ReadBoxes&& read_overlay) {
+  if (of_input == KN_OVERLAP_HEAVY || of_input == KN_OVERLAP_ALIKE) return Heaps::alike;
+  if (job.options.planar() || shows_tiles) return Heaps::none;
+  const bool found = KN_Areas_Lie_Mostly_In_Heaps(std::move(input)) ||
+                     KN_Areas_Lie_Mostly_In_Heaps(read_overlay());
+  return found && suits_batches(job, extent) ? Heaps::scattered : Heaps::none;
 }
+
+// ---- In sequence
 
 void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& call) {
   limit_feature_size(job.context());
@@ -242,17 +240,29 @@ void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& cal
   KN_TileTree_Print_Summary(tree);
 }
 
+std::vector<KN_Mbr> read_boxes(KN_Class& cls, const KN_Mbr& extent) {
+  std::vector<KN_Mbr> boxes;
+  KN_Read_Class_While(cls, KN_Search_In(extent).get(), KN_RETRIEVAL_ENVELOPE,
+                      [&](const KN_Feature& area) {
+                        boxes.push_back(KN_Shape_Box(area.shape));
+                        return boxes.size() < kMostSampledBoxes;
+                      });
+  return boxes;
+}
+
 KN_Status overlay_in_sequence(const KN_TiledCall& call) {
   return run_tiled(call, [&] {
     const Overlay job = check_tiled(call, 1);
     const KN_Mbr& extent = KN_Required_Extent(call.extent);
     if (job.options.type == KN_OPTION_CLIP) {
-      const KN_OverlapStatus overlap = KN_Input_Stats_Overlap_Test_SEQ(job.input, &extent);
+      std::vector<KN_Mbr> boxes;
+      const KN_OverlapStatus overlap = KN_Input_Stats_Overlap_Test_SEQ(job.input, &extent, &boxes);
       if (overlap == KN_OVERLAP_NO_INPUT) return KN_OK;
-      if (overlap == KN_OVERLAP_HEAVY || overlap == KN_OVERLAP_ALIKE)
+      const Heaps heaps = find_heaps(job, extent, call.tile_class, overlap, std::move(boxes),
+                                     [&] { return read_boxes(job.overlay, extent); });
+      if (heaps == Heaps::alike)
         return clip_in_batches(job, &extent, KN_Areas_Clip_With_Areas_Batched_SEQ);
-      if (!job.options.planar() && !call.tile_class && has_heaps(job, extent) &&
-          suits_batches(job, extent)) {
+      if (heaps == Heaps::scattered) {
         KN_Check(clip_in_batches(job, &extent, KN_Areas_Clip_In_Extent_Batched_SEQ));
         return KN_OK;
       }
@@ -279,11 +289,11 @@ double tiling_factor(KN_OverlapStatus overlap) {
   return 1;
 }
 
-bool has_heaps(const KN_TileFeatureIndex& index) {
-  std::vector<KN_Mbr> input, overlay;
+std::vector<KN_Mbr> boxes_of(const KN_TileFeatureIndex& index, int32_t class_number) {
+  std::vector<KN_Mbr> boxes;
   for (const KN_IndexedFeature& feature : index.features)
-    (feature.class_number == index.input_class ? input : overlay).push_back(feature.envelope);
-  return KN_Areas_Lie_Mostly_In_Heaps(input) || KN_Areas_Lie_Mostly_In_Heaps(overlay);
+    if (feature.class_number == class_number) boxes.push_back(feature.envelope);
+  return boxes;
 }
 
 // Stops before any output when one of a clip's classes turns out to lie in heaps.
@@ -302,9 +312,13 @@ Heaps run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
     KN_Log_Print(KN_Log_Stream(), " -- Max sequence duplicated features: %d\n", alike);
   const bool clips = job.options.type == KN_OPTION_CLIP;
   context.memory.parallel_tiling = clips || alike <= kMostAlikeFeatures;
-  if (clips && alike > kMostAlikeFeatures) return Heaps::alike;
-  if (clips && !job.options.planar() && has_heaps(cached.index) && suits_batches(job, extent))
-    return Heaps::scattered;
+  if (clips) {
+    const Heaps heaps = find_heaps(
+        job, extent, false, alike > kMostAlikeFeatures ? KN_OVERLAP_ALIKE : KN_OVERLAP_NONE,
+        boxes_of(cached.index, cached.index.input_class),
+        [&] { return boxes_of(cached.index, cached.index.overlay_class); });
+    if (heaps != Heaps::none) return heaps;
+  }
 
   knfeaturecache queue(job.output, context, kQueueSlot);
   KN_SeamImage seams(job.graph(), {KN_FTYPE_AREA});
@@ -367,52 +381,92 @@ constexpr KN_Dispatch kDispatch = {.name = "KN_Areas_Overlay_With_Areas_Tiled",
 
 // ---- In chunks
 
+// What the chunks of one call share.
+struct Chunks {
+  const Overlay& job;
+  const KN_Mbr& extent;
+  const Image ground;  // that the chunks' own results cover; null unless gaps are filled
+  KN_TileOutputStore store;
+  std::set<KN_Source> finished;  // features all of whose results are written
+
+  Chunks(const Overlay& job, const KN_Mbr& extent)
+      : job(job), extent(extent), ground(new_ground_image(job)) {}
+};
+
 class ChunkRun {
  public:
-  // `ground` collects what the chunks' own results cover; null unless gaps are filled.
-  ChunkRun(const Overlay& job, KN_Tile& chunk, KN_TileOutputStore& store, KN_ClassImage* ground)
-      : job_(job),
+  ChunkRun(Chunks& chunks, KN_Tile& chunk)
+      : chunks_(chunks),
+        job_(chunks.job),
         chunk_(chunk),
-        store_(store),
-        ground_(ground),
-        slot_(job.context(), kRunSlot),
-        input_(new_input_image(job.input)),
-        overlay_(new_input_image(job.overlay)) {}
+        slot_(job_.context(), kRunSlot),
+        input_(new_input_image(job_.input)),
+        overlay_(new_input_image(job_.overlay)) {}
 
   KN_TileOutlines run() {
     constexpr int32_t kSteps = 16;  // of which the processor reports all but two
-    KN_TileOutputStore_Reset_Features(store_);
+    KN_TileOutputStore_Reset_Features(chunks_.store);
     KN_Progress_Set_Steps(job_.context(), &job_.graph(), kSteps);
     KN_Progress_Reset_Counters(job_.context());
-    const KN_TileInput classes{job_.input, job_.overlay, *input_, *overlay_};
-    KN_Chunk_Fetch_Input(classes, chunk_, KN_Search_In(chunk_.extent).get());
-
-    const KN_Mbr loaded = KN_Mbr_Union(input_->extent, overlay_->extent);
-    if (KN_Mbr_Is_Empty(loaded)) {
-      if (KN_Log_Enabled()) KN_Log_Print_Both("Status 2/%d\n", 0);
-      return {chunk_.extent};
+    const bool is_needed = load();
+    KN_ShapeWords mask;
+    if (!KN_Mbr_Is_Empty(KN_Mbr_Union(met_[0], met_[1]))) {
+      mask = make_mask();
+      for (KN_ClassImage* image : {input_.get(), overlay_.get()}) {
+        // A run refuses an extent of few tolerances, which a lone speck of an area would give it.
+        if (holds_areas(image)) image->extent = KN_Mbr_Union(image->extent, chunk_.extent);
+        KN_ClassImage_Finish_Tables(*image);
+        KN_Progress_Steps_Completed(job_.context(), 1);
+      }
     }
-    if (KN_Chunk_Split_In_Vain(chunk_, KN_Mbr_Area(loaded))) throw KN_STATUS_SPLIT_IN_VAIN;
-
-    KN_ShapeWords mask = make_mask();
-    if (KN_Shape_Read_Layout(mask.data()).points > 0)
-      KN_Chunk_Fetch_Input(classes, chunk_, mask.data(), &store_);
-    for (KN_ClassImage* image : {input_.get(), overlay_.get()}) {
-      // A run refuses an extent of few tolerances, which a lone speck of an area would give it.
-      if (holds_areas(image)) image->extent = KN_Mbr_Union(image->extent, chunk_.extent);
-      KN_ClassImage_Finish_Tables(*image);
-      KN_Progress_Steps_Completed(job_.context(), 1);
+    if (!is_needed) {
+      if (KN_Log_Enabled()) KN_Log_Print_Both("Status 2/%d\n", 0);
+      return {chunk_.extent, std::move(mask)};
     }
     overlay_images();
+    note_finished();
     return {chunk_.extent, std::move(mask)};
   }
 
  private:
+  // Takes what meets the chunk and is not finished, then all that lies around that. False when
+  // there is nothing to do.
+  bool load() {
+    const KN_TileInput classes{job_.input, job_.overlay, *input_, *overlay_};
+    KN_Chunk_Fetch_Input(classes, chunk_, chunk_.extent, [&](KN_Source area, const KN_Mbr& box) {
+      KN_Mbr& met = met_[area.layer - 1];
+      met = KN_Mbr_Union(met, box);
+      return !chunks_.finished.contains(area);
+    });
+    const KN_Mbr complete = KN_Mbr_Union(input_->extent, overlay_->extent);
+    if (KN_Mbr_Is_Empty(complete)) return false;
+    if (KN_Chunk_Split_In_Vain(chunk_, KN_Mbr_Area(complete))) throw KN_STATUS_SPLIT_IN_VAIN;
+
+    // What lies in there has all its neighbours too, and no other chunk needs to run for it. But an
+    // area that reaches beyond the extent may not even meet it.
+    const KN_Mbr own = KN_Mbr_Intersection(complete, chunks_.extent);
+    KN_Chunk_Fetch_Input(classes, chunk_, complete, [&](KN_Source area, const KN_Mbr& box) {
+      if (!KN_Mbr_Contains(own, box))
+        KN_TileOutputStore_Add_Feature(chunks_.store, area.layer, area.id);
+      return true;
+    });
+    return true;
+  }
+
+  void note_finished() {
+    for (int32_t layer = 1; const KN_ClassImage* image : {input_.get(), overlay_.get()}) {
+      for (const KN_IdEntry& entry : image->kind(KN_FTYPE_AREA).ids.entries)
+        if (const KN_Source area{layer, entry.id}; !chunks_.store.seen.contains(area))
+          chunks_.finished.insert(area);
+      ++layer;
+    }
+  }
+
   Image new_input_image(KN_Class& cls) {
     Image image = KN_New_Image(job_.context());
     image->keeps_boxes = image->headers_extent = true;
     image->tile_status = &chunk_;
-    image->seam_stores[0] = &store_;
+    image->seam_stores[0] = &chunks_.store;
     KN_ClassImage_Open_Tables(*image, *cls.graph, KN_FTYPE_AREA);
     return image;
   }
@@ -432,9 +486,9 @@ class ChunkRun {
     return image;
   }
 
-  // What lies outside the chunk, of the extents of what it has loaded.
+  // What lies outside the chunk, of the extents of what meets it.
   KN_ShapeWords make_mask() const {
-    const Image extents = image_of({input_->extent, overlay_->extent}, 1);
+    const Image extents = image_of({met_[0], met_[1]}, 1);
     const Image frame = image_of({chunk_.extent}, 2);
     const auto request =
         KN_Run_Setup(KN_Setup::Chunk_Mask, {.images = {extents.get(), frame.get()}});
@@ -457,7 +511,7 @@ class ChunkRun {
       KN_Request_Index_Polygon_Refs(*request);
     }
 
-    const bool carries = ground_ && !chunk_.whole_extent;
+    const bool carries = chunks_.ground && !chunk_.whole_extent;
     const Image covered = carries ? new_area_image(job_) : nullptr;
     const Image foreign = carries ? new_area_image(job_) : nullptr;
     const int32_t number = options.planar() ? job_.output_number() : 0;
@@ -473,14 +527,15 @@ class ChunkRun {
     KN_ClassImage_Finish_Tables(foreign);
     const auto request = KN_Run_Setup(KN_Setup::Chunk_Carry, {.images = {&covered, &foreign}});
     KN_Tile_Note_Output(*input_);
-    KN_Write_Areas_Overlay_Chunked_Carry(*KN_New_Writer(*request, covered, &foreign, ground_),
-                                         job_.output, class_number);
+    KN_Write_Areas_Overlay_Chunked_Carry(
+        *KN_New_Writer(*request, covered, &foreign, chunks_.ground.get()), job_.output,
+        class_number);
   }
 
+  Chunks& chunks_;
   const Overlay& job_;
   KN_Tile& chunk_;
-  KN_TileOutputStore& store_;
-  KN_ClassImage* const ground_;
+  KN_Mbr met_[2] = {KN_EMPTY_MBR, KN_EMPTY_MBR};  // by layer, also of what is finished
   const KN_OperationSlot slot_;
   const Image input_, overlay_;
 };
@@ -490,14 +545,13 @@ void overlay_in_chunks(const KN_TiledCall& call) {
   const KN_Mbr& extent = KN_Required_Extent(call.extent);
   const KN_BusyContext busy(job.context());
   const KN_OperationSlot slot(job.context(), kSeamSlot);
-  const Image ground = new_ground_image(job);
+  Chunks chunks(job, extent);
   KN_TileTree tree(job.graph(), job.start_level, job.bottom_level, call.log,
                    KN_TiledOperation::Areas_Overlay_Chunked);
-  KN_TileOutputStore store;
   KN_TileTree_Create_Top_Tiles(tree, extent);
-  const auto run = [&](KN_Tile& chunk) { return ChunkRun(job, chunk, store, ground.get()).run(); };
+  const auto run = [&](KN_Tile& chunk) { return ChunkRun(chunks, chunk).run(); };
   KN_Tiles_Run(tree, KN_TileRules::Chunks, {.run = run, .tile_class = call.tile_class});
-  write_gaps(ground.get(), job.output);
+  write_gaps(chunks.ground.get(), job.output);
   KN_TileTree_Print_Summary(tree);
 }
 

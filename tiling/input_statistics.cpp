@@ -52,10 +52,12 @@ void measure(Sample& sample, const int32_t* shape) {
   KN_AlikeRuns_Add(sample.alike, KN_Shape_Segments(layout), envelope);
 }
 
-Sample take_sample(KN_Class& cls, const KN_Mbr* extent, int32_t size) {
+Sample take_sample(KN_Class& cls, const KN_Mbr* extent, int32_t size,
+                   std::vector<KN_Mbr>* boxes = nullptr) {
   const KN_SearchArea area = KN_Search_In(extent, *cls.graph);
   Sample sample;
   KN_Read_Class_While(cls, area.get(), KN_RETRIEVAL_TILE, [&](const KN_Feature& feature) {
+    if (boxes && boxes->size() < kMostSampledBoxes) boxes->push_back(KN_Shape_Box(feature.shape));
     if (++sample.taken == size) return false;
     measure(sample, feature.shape);
     return true;
@@ -148,8 +150,9 @@ KN_OverlapStatus KN_Input_Stats_Overlap_Test_PRL(KN_Class& input, const KN_Mbr* 
   return KN_OVERLAP_NONE;
 }
 
-KN_OverlapStatus KN_Input_Stats_Overlap_Test_SEQ(KN_Class& input, const KN_Mbr* extent) {
-  const Sample sample = take_sample(input, extent, kAllFeatures);
+KN_OverlapStatus KN_Input_Stats_Overlap_Test_SEQ(KN_Class& input, const KN_Mbr* extent,
+                                                 std::vector<KN_Mbr>* boxes) {
+  const Sample sample = take_sample(input, extent, kAllFeatures, boxes);
   if (!sample.taken) return KN_OVERLAP_NO_INPUT;
   print_heading("INPUT");
   KN_Log_Print(KN_Log_Stream_If_Enabled(), "  Features input:       %d\n", sample.taken);

@@ -8,6 +8,8 @@
 // without width. They throw what the host answers, and KN_STATUS_NOT_A_POLYGON for a shape that is
 // no area.
 
+#include <vector>
+
 #include "glenvor/operations.h"
 
 // On samples of 1000 features of both classes: none, small sample or heavy.
@@ -18,8 +20,14 @@ KN_OverlapStatus KN_Input_Stats_Heavy_Overlap_Test(KN_Class& input, KN_Class& ov
 // On a sample of 500, which must be full to count: none, heavy or no input.
 KN_OverlapStatus KN_Input_Stats_Overlap_Test_PRL(KN_Class& input, const KN_Mbr* extent);
 
-// On all features, which must be more than 500 to count: none, heavy, no input or alike.
-KN_OverlapStatus KN_Input_Stats_Overlap_Test_SEQ(KN_Class& input, const KN_Mbr* extent);
+// Whoever looks at the boxes of areas takes no more, or those of a planet's buildings fill the
+// memory.
+constexpr std::size_t kMostSampledBoxes = 1'000'000;
+
+// On all features, which must be more than 500 to count: none, heavy, no input or alike. Gives
+// their boxes too, if they are wanted.
+KN_OverlapStatus KN_Input_Stats_Overlap_Test_SEQ(KN_Class& input, const KN_Mbr* extent,
+                                                 std::vector<KN_Mbr>* boxes = nullptr);
 
 // More features than this that follow each other and look alike are taken for copies of one.
 constexpr int32_t kMostAlikeFeatures = 100;

@@ -208,15 +208,15 @@ const KN_TileMembers& members_of(const KN_CachedInput& cached, const KN_TileStat
 // ---- Chunks, and the tiles of labeled areas
 
 int32_t fetch_chunk_layer(const KN_TileInput& classes, int32_t layer, const KN_Tile& chunk,
-                          int32_t* area, KN_TileOutputStore* store) {
+                          int32_t* area, const KN_ChunkChoice& takes) {
   KN_Class& cls = layer == kInputLayer ? classes.input : classes.overlay;
   Loader loader{layer == kInputLayer ? classes.input_image : classes.overlay_image,
                 KN_Class_Describe(cls), classes.input_image};
   const bool complete =
       KN_Read_Class_While(cls, area, KN_RETRIEVAL_TILE, [&](const KN_Feature& feature) {
-        if (store && loader.holds(feature.id)) return true;
-        if (store) KN_TileOutputStore_Add_Feature(*store, layer, feature.id);
-        return load(loader, feature);
+        const bool is_new = !loader.holds(feature.id);
+        const bool wanted = is_new && takes({layer, feature.id}, KN_Shape_Box(feature.shape));
+        return !wanted || load(loader, feature);
       });
   if (complete) return loader.loaded;
   const KN_Mbr extent = KN_Mbr_Union(classes.input_image.extent, classes.overlay_image.extent);
@@ -316,10 +316,11 @@ void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_O
   report_tile(plan);
 }
 
-void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, int32_t* area,
-                          KN_TileOutputStore* store) {
-  const int32_t input = fetch_chunk_layer(classes, kInputLayer, chunk, area, store);
-  const int32_t overlay = fetch_chunk_layer(classes, kOverlayLayer, chunk, area, store);
+void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, const KN_Mbr& area,
+                          const KN_ChunkChoice& takes) {
+  const KN_SearchArea searched = KN_Search_In(area);
+  const int32_t input = fetch_chunk_layer(classes, kInputLayer, chunk, searched.get(), takes);
+  const int32_t overlay = fetch_chunk_layer(classes, kOverlayLayer, chunk, searched.get(), takes);
   report_fetched(0, "Input", input);
   report_fetched(0, "Overlay", overlay);
 }

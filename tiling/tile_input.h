@@ -12,10 +12,13 @@
 // The images' tables are open, unless it is said otherwise, and the input image, or the only one,
 // points to the tile's status.
 
+#include <functional>
+
 #include "operations/frame.h"
 #include "request/feature_cache.h"
 #include "tiling/base/box_index.h"
 #include "tiling/base/feature_cache.h"
+#include "tiling/base/output_store.h"
 #include "tiling/base/tile_index.h"
 
 // ---- The memory guard
@@ -62,11 +65,13 @@ enum class KN_TileLoader {
 void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
                          KN_Tile& tile);
 
-// Loads the input class, then the overlay class, as far as they meet a shape; the images keep their
-// extents. With a store, features that the images hold already are passed over, and the others
-// noted there as seen, by layer.
-void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, int32_t* area,
-                          KN_TileOutputStore* store = nullptr);
+// Asked about a feature that a chunk finds, with its layer and box: false passes it over.
+using KN_ChunkChoice = std::function<bool(KN_Source feature, const KN_Mbr& box)>;
+
+// Loads the input class, then the overlay class, as far as they lie in an area, are taken, and are
+// not in the images yet; these keep their extents.
+void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, const KN_Mbr& area,
+                          const KN_ChunkChoice& takes);
 
 // Loads areas, if they are given, lines and labels into one image, and opens and finishes its
 // tables. Areas and labels that miss the tile are left out, whatever the host hands out, and what

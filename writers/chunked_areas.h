@@ -1,8 +1,9 @@
 #pragma once
 
-// The result of one chunk of an overlay of areas. The chunk's run holds the features that meet it
-// and, as "seen" ones, all that lie around those. So a result is whole when one of its sources
-// meets the chunk, and the first such chunk writes it.
+// The result of one chunk of an overlay of areas. The chunk's run holds features with all that lies
+// around them. What is only there for that counts as "seen", since its own surroundings may be
+// missing. So a result is whole when one of its sources is not just seen, and the first chunk that
+// has it whole writes it.
 //
 // The writer's first image has the chunk's status and the store. The references of a planar run are
 // loaded and indexed. Failures are those of writers/result_features.h.

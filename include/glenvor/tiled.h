@@ -72,10 +72,10 @@ KN_API KN_Status KN_Areas_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Clas
                                                    KN_OPTION parts, int32_t start_level,
                                                    int32_t bottom_level, FILE* log);
 
-// Cuts no feature: each tile loads, beside the features that meet it, all that lie around those,
-// and writes the multi-part results that no earlier tile has written. The tile class also gets that
-// surrounding, as a mask. KN_STATUS_OVERLAY_TYPE for INTERSECTION_QUEUED, KN_STATUS_TILE_LEVELS as
-// above.
+// Cuts no feature: each tile takes the features that meet it, unless an earlier one has finished
+// them, and all that lie around those, and writes the multi-part results that no earlier tile has
+// written. The tile class also gets, as a mask, the surrounding of all that meets the tile.
+// KN_STATUS_OVERLAY_TYPE for INTERSECTION_QUEUED, KN_STATUS_TILE_LEVELS as above.
 KN_API KN_Status KN_Areas_Overlay_With_Areas_Chunked(const KN_Mbr* extent, KN_Class* input,
                                                      KN_Class* overlay, KN_Class* output,
                                                      KN_Class* tile_class, KN_OPTION type,

@@ -70,6 +70,22 @@ TEST(AreaOverlay, ChunksShowTheirOutlinesAndWhatTheyLoadAroundThem) {
   EXPECT_EQ(masks, (std::map<int32_t, double>{{1, 200}, {2, 100}}));
 }
 
+// The input area makes the first chunk load all there is, also what lies beyond the extent.
+TEST(AreaOverlay, ChunksFinishFeaturesOnceAndLeaveOutWhatMissesTheExtent) {
+  Scene scene;
+  scene.put(scene.input, {box(5, 5, 10, 10), box(80, 80, 95, 95)});
+  for (const double x : {15, 40, 60}) scene.put(scene.overlay, {box(x, x, x + 5, x + 5)});
+  int runs = 0;
+  scene.host.before_callback = [&](const std::string& name) {
+    runs += name == "Class_HasZM";
+    return KN_OK;
+  };
+  const KN_Mbr extent{0, 0, 50, 50};
+  EXPECT_EQ(scene.summary({.form = Form::chunked, .start = 4, .extent = &extent}),
+            (Drawings{"A1 250/2", "B1 25/1", "B2 25/1"}));
+  EXPECT_EQ(runs, 1);
+}
+
 TEST(AreaOverlay, AChunkMayHoldNothingButASpeck) {
   Scene scene;
   scene.put(scene.input, {box(10, 10, 10.002, 10.002)});
@@ -397,8 +413,11 @@ TEST(AreaOverlayThreads, TheDrainAndTileEventsHaveStatusesOfTheirOwn) {
 
 TEST_P(AreaOverlayLaw, AnInterruptIsNoticedInSmallTiles) {
   Scene scene;
-  scene.put(scene.input, {box(1, 1, 99, 99)});
-  scene.put(scene.overlay, {box(2, 2, 98, 98)});
+  for (int i = 0; i < 64; ++i) {  // something to do in each of them
+    const double x = 12.5 * (i % 8), y = 12.5 * (i / 8);
+    scene.put(scene.input, {box(x + 1, y + 1, x + 9, y + 9)});
+    scene.put(scene.overlay, {box(x + 2, y + 2, x + 8, y + 8)});
+  }
   KN_Engine_Register_CB_Interrupt_Call(scene.context, [](auto...) { return KN_Status{7, 77}; });
   scene.host.before_callback = [](const std::string& name) {
     if (name == "Class_HasZM") std::this_thread::sleep_for(std::chrono::milliseconds(10));

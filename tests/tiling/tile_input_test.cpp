@@ -154,29 +154,32 @@ TEST_F(TileInputTest, ATileClipsAreasWithoutPointIdentifiers) {
   }
 }
 
-TEST_F(TileInputTest, AChunkNotesWhatOnlyItsSecondInputLoads) {
+TEST_F(TileInputTest, AChunkAsksAboutWhatItDoesNotHold) {
   for (const double x : {10, 55}) {
     add(lines, "", Geometry::polyline, {zigzag(x, 10, 60)});
     add(areas, "", Geometry::polygon, {box(x, 10, x + 5, 15)});
   }
   add(lines, "", Geometry::polyline, {zigzag(10, 60, 100), {{-10, 0}, {110, 100}}});
   start();
-  const auto fetch = [&](const KN_TileInput& classes, KN_Tile& chunk, const KN_Mbr& area,
-                         KN_TileOutputStore* seen) {
-    return thrown([&] { KN_Chunk_Fetch_Input(classes, chunk, KN_Search_In(area).get(), seen); })
-        .code;
+  std::set<KN_Source> asked;
+  const auto fetch = [&](const KN_TileInput& classes, KN_Tile& chunk, const KN_Mbr& area) {
+    asked.clear();
+    const auto takes = [&](KN_Source feature, const KN_Mbr&) {
+      return asked.insert(feature).second;
+    };
+    return thrown([&] { KN_Chunk_Fetch_Input(classes, chunk, area, takes); }).code;
   };
   const KN_TileInput classes = fresh_images(lines, areas, quarter(1));
-  EXPECT_EQ(fetch(classes, quarter(1), quarter(1).extent, nullptr), 0);
-  EXPECT_EQ(fetch(classes, quarter(1), kExtent, &store), 0);
+  EXPECT_EQ(fetch(classes, quarter(1), quarter(1).extent), 0);
+  EXPECT_EQ(fetch(classes, quarter(1), kExtent), 0);
   EXPECT_EQ(held(0) + held(1), "1 3 2 1 2 ");
-  EXPECT_EQ(store.seen, (std::set<KN_Source>{{1, 2}, {2, 2}}));
+  EXPECT_EQ(asked, (std::set<KN_Source>{{1, 2}, {2, 2}}));
   EXPECT_EQ(inside().counts.segment_estimate, 229);
 
   // The long line covers more than four chunks, which only the first of them holds against a split.
   inside().memory.allocation_limit = kRoomFor208Segments;
-  EXPECT_EQ(fetch(fresh_images(lines, areas, quarter(1)), quarter(1), kExtent, nullptr), 166);
-  EXPECT_EQ(fetch(fresh_images(lines, areas, quarter(2)), quarter(2), kExtent, nullptr), 287);
+  EXPECT_EQ(fetch(fresh_images(lines, areas, quarter(1)), quarter(1), kExtent), 166);
+  EXPECT_EQ(fetch(fresh_images(lines, areas, quarter(2)), quarter(2), kExtent), 287);
 }
 
 TEST_F(TileInputTest, ACachedChunkNotesItsNeighboursFeatures) {
