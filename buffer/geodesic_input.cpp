@@ -12,8 +12,6 @@
 namespace {
 
 constexpr int32_t kWordsOfDouble = sizeof(double) / sizeof(int32_t);
-constexpr int32_t kShapeTag = 1028, kShapeSite = 1059;          // as in a result writer
-constexpr int32_t kParentageTag = 1029, kParentageSite = 1062;  // likewise
 
 struct Vertex {
   OvCoord at;
@@ -144,8 +142,7 @@ class ShapeCutter {
   KN_Assembly assembly_;
   Vertex last_{};
   std::vector<int32_t> positions_;  // of the old vertices among the new, from 1
-  KN_GeometryRoom shape_room_{kShapeTag, kShapeSite};
-  KN_GeometryRoom parentage_room_{kParentageTag, kParentageSite};
+  KN_GeometryRoom shape_room_{kShapeRoom}, parentage_room_{kParentageRoom};
 };
 
 void print_thinning(const OvWeeding& weeding) {

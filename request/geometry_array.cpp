@@ -21,16 +21,16 @@ void KN_GeometryRoom::grow(int64_t words, KN_MemoryCache* cache) {
   if (words <= kMostWords && resize(words, cache)) return;
   if (cache_) throw KN_STATUS_POOL_GROW;
   if (cache && words > kSmallWords) throw KN_STATUS_POOL_ALLOC;
-  KN_Insert_At_Site(site_, [] { throw std::bad_alloc(); });
+  KN_Insert_At_Site(name_.site, [] { throw std::bad_alloc(); });
 }
 
 bool KN_GeometryRoom::resize(int64_t words, KN_MemoryCache* cache) {
   const auto size = static_cast<int32_t>(words);
   int32_t* resized;
   if (cache_) {
-    resized = KN_MemoryCache_Realloc(*cache_, words_, size, tag_);
+    resized = KN_MemoryCache_Realloc(*cache_, words_, size, name_.tag);
   } else if (cache && words > kSmallWords) {
-    resized = KN_MemoryCache_Alloc(*cache, size, tag_);
+    resized = KN_MemoryCache_Alloc(*cache, size, name_.tag);
     if (resized && words_) std::memcpy(resized, words_, capacity_ * sizeof(int32_t));
     if (resized) {
       std::free(words_);

@@ -14,10 +14,17 @@
 #include "runtime/memory_cache.h"
 #include "runtime/unaligned.h"
 
+// The tag names a room in the table of the memory cache, the site in the engine log.
+struct KN_RoomName {
+  int32_t tag, site;
+};
+
+// Of a feature that is assembled or changed: where its new shape and parentage lie.
+constexpr KN_RoomName kShapeRoom{1028, 1059}, kParentageRoom{1029, 1062};
+
 class KN_GeometryRoom {
  public:
-  // The tag names the room in the table of the memory cache, the site in the engine log.
-  KN_GeometryRoom(int32_t tag, int32_t site) : tag_(tag), site_(site) {}
+  explicit KN_GeometryRoom(const KN_RoomName& name) : name_(name) {}
   ~KN_GeometryRoom() { give_back(); }
   KN_GeometryRoom(const KN_GeometryRoom&) = delete;
   KN_GeometryRoom& operator=(const KN_GeometryRoom&) = delete;
@@ -40,14 +47,14 @@ class KN_GeometryRoom {
   int32_t* words_ = nullptr;
   int64_t capacity_ = 0;
   KN_MemoryCache* cache_ = nullptr;  // in which the words lie; null for the heap
-  int32_t tag_, site_;
+  KN_RoomName name_;
 };
 
 template <class Item>
 struct KN_GeometryArray : KN_GeometryRoom {
   static constexpr int32_t kItemWords = sizeof(Item) / sizeof(int32_t);
 
-  using KN_GeometryRoom::KN_GeometryRoom;
+  KN_GeometryArray(int32_t tag, int32_t site) : KN_GeometryRoom({tag, site}) {}
 
   int32_t count = 0;
 

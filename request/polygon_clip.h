@@ -55,5 +55,5 @@ class KN_FeatureClipper {
   KN_Feature cut(const KN_Feature& feature, const KN_ShapeLayout& layout, CutPart&& cut_part);
 
   KN_Assembly assembly_;
-  KN_GeometryRoom shape_{1028, 1059}, parentage_{1029, 1062};
+  KN_GeometryRoom shape_{kShapeRoom}, parentage_{kParentageRoom};
 };

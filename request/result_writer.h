@@ -105,7 +105,7 @@ struct KN_ResultWriter {
   KN_RecordScratch record;
 
   // Where the feature's shape and parentage lie, and a shape that is compared with it.
-  KN_GeometryRoom shape_room{1028, 1059}, parentage_room{1029, 1062}, compared_room{1028, 1059};
+  KN_GeometryRoom shape_room{kShapeRoom}, parentage_room{kParentageRoom}, compared_room{kShapeRoom};
 
   // A context that no run has given a model yet gets one from the graph of the first image.
   KN_ResultWriter(KN_ClassImage* image1, KN_ClassImage* image2, KN_ClassImage* image3,
