@@ -2,10 +2,10 @@
 
 // The three ways to work off a table of batches.
 //
-// A batch whose run is overloaded (227, 272, 285 or 287, of any kind) is divided, and its halves
-// are run later. Any other failure is thrown whole, and so is that of a single entry or of a run
-// that has begun to write: its first results would come twice. Every run counts as an operation,
-// and its failure is logged.
+// A batch whose run is overloaded (KN_RUN_DIVIDE, KN_STATUS_CHANNEL_TOO_LONG, OV_CRACK_OVERFLOW or
+// OV_ALLOCATION_LIMIT_LISTS, whatever the kind) is divided, and its halves are run later. Any other
+// failure is thrown whole, and so is that of a single entry or of a run that has begun to write:
+// its first results would come twice. Every run counts as an operation, and its failure is logged.
 
 #include <functional>
 

@@ -123,7 +123,7 @@ void KN_KeyGroupSet_Flatten_Count(KN_TileOutputStore& store);
 // Null for a number that no piece has.
 const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& store, int32_t piece);
 
-// Lets a seam run look up the end tags of pieces; 289 for a piece that is not there.
+// Lets a seam run look up the end tags of pieces; OV_NO_SUCH_PIECE for one that is not there.
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request);
 
 // ---- Lines that were written already
