@@ -90,107 +90,125 @@ bool copy_request(const OverlayControlData* source, OvParamBlock& params) {
 
 // --- The working operation code ---
 
-enum class When { always, tiled, lines_and_areas };
+struct CodeMeaning {
+  OvOpCode working;
+  bool OvMarkers::*markers[5] = {};
+};
 
-constexpr OvOpCode kSame{-1};
+constexpr OvOpCode kAsUsual{-1};
 
-// A run whose code is one of these takes another code and gets markers.
-struct CodeRule {
-  OvOpCode codes[6];  // OV_OP_SELECT, which no rule names, ends the list
-  When when;
-  OvOpCode becomes;
-  bool OvMarkers::*markers[5];
+// What a requested code means. Lines with areas may have a working code of their own, and get the
+// markers of both.
+struct CodeRow {
+  OvOpCode requested;
+  CodeMeaning usual, of_lines_with_areas{kAsUsual};
 };
 
 using M = OvMarkers;
 
-// Applied from top to bottom; each rule sees the code as those before it left it.
-constexpr CodeRule kCodeRules[] = {
-    {{OV_OP_POINTS_PATHS_NONPLANAR},
-     When::always,
-     OV_OP_POINTS_LINES_NONPLANAR,
-     {&M::points_carry_feature, &M::point_overlay}},
-    {{OV_OP_AREAS_FROM_LINES}, When::tiled, kSame, {&M::per_feature}},
-    {{OV_OP_CLIP_SPLIT_LINES}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::clips_split_lines}},
-    {{OV_OP_CHUNK_MASK}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
-    {{OV_OP_DISSOLVE}, When::always, OV_OP_OVERLAY, {&M::depth_count}},
+// Codes that are not here work as they are, without markers.
+constexpr CodeRow kCodes[] = {
+    // Overlays
+    {OV_OP_OVERLAY,
+     {OV_OP_OVERLAY, {&M::feature_overlay}},
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_OVERLAY_NONPLANAR,
+     {OV_OP_OVERLAY_NONPLANAR, {&M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_CLIP_AREAS_NONPLANAR,
+     {OV_OP_CLIP_AREAS_NONPLANAR, {&M::feature_overlay}},
+     {OV_OP_CLIP_AREAS_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_UPDATE_NONPLANAR,
+     {OV_OP_OVERLAY_NONPLANAR, {&M::update_nonplanar, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_CLIP_LINES,
+     {OV_OP_CLIP_LINES, {&M::feature_overlay}},
+     {OV_OP_OVERLAY, {&M::names_all_sources}}},
+    {OV_OP_CLIP_LINES_NONPLANAR,
+     {OV_OP_CLIP_LINES_NONPLANAR, {&M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR}},
+    {OV_OP_LINES_LINES, {OV_OP_LINES_LINES, {&M::names_all_sources}}},
+    {OV_OP_LINES_LINES_NONPLANAR,
+     {OV_OP_LINES_LINES_NONPLANAR, {&M::feature_overlay}},
+     {OV_OP_LINES_LINES_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_POINTS_AREAS,
+     {OV_OP_POINTS_AREAS, {&M::points_carry_feature, &M::feature_overlay, &M::point_overlay}},
+     {OV_OP_POINTS_AREAS, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_POINTS_AREAS_NONPLANAR,
+     {OV_OP_POINTS_AREAS_NONPLANAR,
+      {&M::points_carry_feature, &M::feature_overlay, &M::point_overlay}},
+     {OV_OP_POINTS_AREAS_NONPLANAR, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_POINTS_LINES, {OV_OP_POINTS_LINES, {&M::points_carry_feature, &M::point_overlay}}},
+    {OV_OP_POINTS_LINES_NONPLANAR,
+     {OV_OP_POINTS_LINES_NONPLANAR, {&M::points_carry_feature, &M::point_overlay}}},
+    {OV_OP_POINTS_PATHS_NONPLANAR,
+     {OV_OP_POINTS_LINES_NONPLANAR, {&M::points_carry_feature, &M::point_overlay}}},
+    {OV_OP_POINTS_POINTS, {OV_OP_POINTS_POINTS, {&M::points_carry_feature, &M::point_overlay}}},
+    {OV_OP_POINTS_POINTS_NONPLANAR,
+     {OV_OP_POINTS_POINTS_NONPLANAR, {&M::points_carry_feature, &M::point_overlay}}},
 
-    {{OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR, OV_OP_POINTS_LINES_NONPLANAR,
-      OV_OP_POINTS_LINES, OV_OP_POINTS_POINTS_NONPLANAR, OV_OP_POINTS_POINTS},
-     When::always,
-     kSame,
-     {&M::points_carry_feature, &M::point_overlay}},
-    {{OV_OP_GAPS}, When::always, OV_OP_OVERLAY, {&M::extra_merge_repel}},
-    {{OV_OP_CARRY}, When::always, OV_OP_OVERLAY, {&M::no_crack_cluster}},
-    {{OV_OP_UPDATE_NONPLANAR}, When::always, OV_OP_OVERLAY_NONPLANAR, {&M::update_nonplanar}},
-    {{OV_OP_ARCS_UNCRACKED}, When::always, OV_OP_ARCS, {&M::no_crack_cluster}},
-    {{OV_OP_ARCS, OV_OP_COVERAGE}, When::always, kSame, {&M::names_all_sources}},
-    {{OV_OP_COVERAGE_PASS2}, When::always, OV_OP_SELECT, {&M::coverage_pass2}},
-    {{OV_OP_VALIDATE, OV_OP_ELEMENTS}, When::always, kSame, {&M::extra_merge_repel}},
-    {{OV_OP_VALIDATE_ELEMENTS},
-     When::always,
-     OV_OP_VALIDATE,
-     {&M::extra_merge_repel, &M::checks_elements, &M::names_all_sources, &M::feature_overlay,
-      &M::points_carry_feature}},
+    // Graphs
+    {OV_OP_ARCS, {OV_OP_ARCS, {&M::names_all_sources}}},
+    {OV_OP_ARCS_UNCRACKED, {OV_OP_ARCS, {&M::names_all_sources, &M::no_crack_cluster}}},
+    {OV_OP_ARCS_WITH_SIDES,
+     {OV_OP_ARCS_WITH_SIDES, {&M::feature_overlay}},
+     {OV_OP_ARCS_WITH_SIDES, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_ELEMENTS,
+     {OV_OP_ELEMENTS,
+      {&M::names_all_sources, &M::names_areas_beside, &M::feature_overlay, &M::extra_merge_repel}}},
+    {OV_OP_SPLIT_AREA, {OV_OP_SPLIT_AREA, {&M::feature_overlay}}},
 
-    {{OV_OP_VALIDATE_LINES_IN_AREAS},
-     When::always,
-     OV_OP_CLIP_LINES_NONPLANAR,
-     {&M::checks_elements, &M::feature_overlay, &M::points_carry_feature}},
-    {{OV_OP_MERGE_AREA_ERRORS},
-     When::always,
-     OV_OP_OVERLAY_NONPLANAR,
-     {&M::merges_area_errors, &M::names_all_sources}},
-    {{OV_OP_MERGE_LINE_ERRORS}, When::always, OV_OP_CLIP_LINES_NONPLANAR, {&M::merges_line_errors}},
-    {{OV_OP_MERGE_POINT_ERRORS}, When::always, OV_OP_SELECT, {&M::merges_point_errors}},
-    {{OV_OP_MATCH_AREA_ERRORS},
-     When::always,
-     OV_OP_SELECT,
-     {&M::matches_area_errors, &M::feature_overlay}},
-    {{OV_OP_MATCH_LINE_ERRORS},
-     When::always,
-     OV_OP_OVERLAY,
-     {&M::matches_line_errors, &M::names_all_sources, &M::feature_overlay}},
-    {{OV_OP_MATCH_POINT_ERRORS},
-     When::always,
-     OV_OP_SELECT,
-     {&M::matches_point_errors, &M::points_carry_feature}},
-    {{OV_OP_MERGE_WHOLE_AREA_ERRORS},
-     When::always,
-     OV_OP_OVERLAY_NONPLANAR,
-     {&M::merges_whole_area_errors}},
-    {{OV_OP_DISSOLVE_GROUP}, When::always, OV_OP_SELECT, {}},
+    // Dissolves, chunks and seams
+    {OV_OP_DISSOLVE,
+     {OV_OP_OVERLAY, {&M::feature_overlay, &M::depth_count}},
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_DISSOLVE_GROUP, {OV_OP_SELECT}},
+    {OV_OP_GAPS,
+     {OV_OP_OVERLAY, {&M::feature_overlay, &M::extra_merge_repel}},
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_CARRY,
+     {OV_OP_OVERLAY, {&M::no_crack_cluster, &M::feature_overlay}},
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_CHUNK_MASK,
+     {OV_OP_OVERLAY, {&M::no_crack_cluster, &M::feature_overlay}},
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_LINE_SEAMS, {OV_OP_OVERLAY, {&M::line_seams, &M::feature_overlay}}},
+    {OV_OP_LINE_SEAMS_NONPLANAR, {OV_OP_OVERLAY_NONPLANAR, {&M::feature_overlay}}},
+    {OV_OP_CLIP_SPLIT_LINES,
+     {OV_OP_CLIP_LINES_NONPLANAR, {&M::clips_split_lines, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR}},
 
-    {{OV_OP_SPLIT_AREA, OV_OP_OVERLAY, OV_OP_CLIP_LINES},
-     When::always,
-     kSame,
-     {&M::feature_overlay}},
-    {{OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS, OV_OP_POINTS_AREAS, OV_OP_POINTS_AREAS_NONPLANAR},
-     When::always,
-     kSame,
-     {&M::feature_overlay}},
-    {{OV_OP_OVERLAY, OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS, OV_OP_POINTS_AREAS,
-      OV_OP_POINTS_AREAS_NONPLANAR},
-     When::lines_and_areas,
-     kSame,
-     {&M::names_all_sources, &M::names_areas_beside}},
-    {{OV_OP_CLIP_LINES}, When::lines_and_areas, OV_OP_OVERLAY, {&M::names_all_sources}},
+    // Validation
+    {OV_OP_VALIDATE, {OV_OP_VALIDATE, {&M::extra_merge_repel}}},
+    {OV_OP_VALIDATE_ELEMENTS,
+     {OV_OP_VALIDATE,
+      {&M::names_all_sources, &M::points_carry_feature, &M::checks_elements, &M::feature_overlay,
+       &M::extra_merge_repel}}},
+    {OV_OP_VALIDATE_LINES_IN_AREAS,
+     {OV_OP_CLIP_LINES_NONPLANAR,
+      {&M::points_carry_feature, &M::checks_elements, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR}},
+    {OV_OP_MERGE_AREA_ERRORS,
+     {OV_OP_OVERLAY_NONPLANAR,
+      {&M::names_all_sources, &M::merges_area_errors, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_MERGE_LINE_ERRORS,
+     {OV_OP_CLIP_LINES_NONPLANAR, {&M::merges_line_errors, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR}},
+    {OV_OP_MERGE_POINT_ERRORS, {OV_OP_SELECT, {&M::merges_point_errors}}},
+    {OV_OP_MERGE_WHOLE_AREA_ERRORS,
+     {OV_OP_OVERLAY_NONPLANAR, {&M::merges_whole_area_errors, &M::feature_overlay}},
+     {OV_OP_OVERLAY_NONPLANAR, {&M::names_areas_beside}}},
+    {OV_OP_MATCH_AREA_ERRORS, {OV_OP_SELECT, {&M::matches_area_errors, &M::feature_overlay}}},
+    {OV_OP_MATCH_LINE_ERRORS,
+     {OV_OP_OVERLAY, {&M::names_all_sources, &M::matches_line_errors, &M::feature_overlay}},
+     {OV_OP_OVERLAY, {&M::names_areas_beside}}},
+    {OV_OP_MATCH_POINT_ERRORS,
+     {OV_OP_SELECT, {&M::points_carry_feature, &M::matches_point_errors}}},
 
-    {{OV_OP_ELEMENTS}, When::always, kSame, {&M::names_all_sources, &M::names_areas_beside}},
-    {{OV_OP_LINES_LINES}, When::always, kSame, {&M::names_all_sources}},
-    {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_LINES_NONPLANAR,
-      OV_OP_LINES_LINES_NONPLANAR},
-     When::always,
-     kSame,
-     {&M::feature_overlay}},
-    {{OV_OP_CLIP_AREAS_NONPLANAR, OV_OP_OVERLAY_NONPLANAR, OV_OP_LINES_LINES_NONPLANAR},
-     When::lines_and_areas,
-     kSame,
-     {&M::names_areas_beside}},
-    {{OV_OP_CLIP_LINES_NONPLANAR}, When::lines_and_areas, OV_OP_OVERLAY_NONPLANAR, {}},
-
-    {{OV_OP_LINE_SEAMS}, When::always, OV_OP_OVERLAY, {&M::feature_overlay, &M::line_seams}},
-    {{OV_OP_LINE_SEAMS_NONPLANAR}, When::always, OV_OP_OVERLAY_NONPLANAR, {&M::feature_overlay}},
+    // Coverages
+    {OV_OP_COVERAGE, {OV_OP_COVERAGE, {&M::names_all_sources}}},
+    {OV_OP_COVERAGE_PASS2, {OV_OP_SELECT, {&M::coverage_pass2}}},
 };
 
 struct LayerTypes {
@@ -206,19 +224,24 @@ LayerTypes layer_types(const OvParamBlock& params) {
   return types;
 }
 
+void take_meaning(OvParamBlock& params, const CodeMeaning& meaning) {
+  params.code = meaning.working;
+  for (bool OvMarkers::*marker : meaning.markers)
+    if (marker) params.markers.*marker = true;
+}
+
 void normalise_code(OvParamBlock& params, const LayerTypes& types) {
   const OverlayControlData& request = params.request;
   OvMarkers& markers = params.markers;
-  const bool holds[] = {true, params.tiled_run,
-                        types.lowest == OvKind::line && types.highest == OvKind::area};
   params.code = OvOpCode{request.OperationCode};
-  for (const CodeRule& rule : kCodeRules) {
-    const bool named = !params.code_is(OV_OP_SELECT) && std::ranges::count(rule.codes, params.code);
-    if (!named || !holds[static_cast<int>(rule.when)]) continue;
-    for (bool OvMarkers::*marker : rule.markers)
-      if (marker) markers.*marker = true;
-    if (rule.becomes != kSame) params.code = rule.becomes;
+  const auto row = std::ranges::find(kCodes, params.code, &CodeRow::requested);
+  if (row != std::end(kCodes)) {
+    take_meaning(params, row->usual);
+    const bool of_lines_with_areas = types.lowest == OvKind::line && types.highest == OvKind::area;
+    if (of_lines_with_areas && row->of_lines_with_areas.working != kAsUsual)
+      take_meaning(params, row->of_lines_with_areas);
   }
+  if (params.code == OV_OP_AREAS_FROM_LINES && params.tiled_run) markers.per_feature = true;
 
   if (request.OperationCode == OV_OP_VALIDATE_ELEMENTS) {
     markers.no_crack_cluster = types.lowest != OvKind::point;
