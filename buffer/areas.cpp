@@ -8,6 +8,7 @@
 #include "buffer/geodesic_input.h"
 #include "buffer/holes.h"
 #include "buffer/inlets.h"
+#include "buffer/input_dissolve.h"
 #include "buffer/log.h"
 #include "buffer/passes/area_pass.h"
 #include "buffer/passes/tracks.h"
@@ -92,6 +93,20 @@ void print_options(const KN_BufferOperation& op) {
       op.options.overlay == KN_OPTION_UNION ? "Union" : "Erase");
 }
 
+// ---- Zones
+
+// A wide outline crosses itself up to as often as the segments of its ring make pairs. Rough areas
+// of 300 segments, grown by ten times their size, take as long in one zone as in several; those of
+// 100 take a third of that.
+bool are_small(knfeaturecache& areas) {
+  constexpr double kFewSegments = 200;
+  double pairs = 0;
+  KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {
+    pairs += std::pow(KN_Shape_Segments(KN_Shape_Read_Layout(area.shape)), 2);
+  });
+  return pairs <= kFewSegments * kFewSegments * areas.features;
+}
+
 // ---- Output
 
 bool lie_in_heaps(knfeaturecache& areas) {
@@ -153,16 +168,32 @@ void buffer_areas(KN_BufferOperation& op) {
       planar && profile.all_positive && profile.uniform &&
       (op.loaded.features > 1 || op.loaded.segments > kManySegments || closes_inlets);
 
-  // What has been dissolved is outlined on one side, with so few loops that one zone does for it.
-  const double angularity = dissolves_first ? KN_NO_ANGULARITY : profile.angularity;
-  KN_BufferZoneList zones =
-      op.globe
-          ? KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments)
-          : KN_BufferZones_Init(profile.segment_ratio, closes_inlets, op.reach, angularity);
+  // Small areas need one zone only, however far they grow. Others would be dear where areas have
+  // distances of their own, which later zones cannot tell, and where every outline needs its runs
+  // since there are heights to keep.
+  bool one_zone = !op.globe && !op.host_transforms && profile.all_positive &&
+                  op.options.overlay == KN_OPTION_UNION &&
+                  (!profile.uniform || op.target.has_z || op.target.has_m) &&
+                  are_small(op.inputs());
+  const auto choose_zones = [&] {
+    if (op.globe)
+      return KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach,
+                                          op.loaded.segments);
+    // What has been dissolved is outlined on one side, with so few loops that one zone does for it.
+    const double angularity = dissolves_first || one_zone ? KN_NO_ANGULARITY : profile.angularity;
+    return KN_BufferZones_Init(profile.segment_ratio, closes_inlets || one_zone, op.reach,
+                               angularity);
+  };
+  KN_BufferZoneList zones = choose_zones();
   KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves_first);
   if (dissolves_first) {
     KN_Progress_Start_Sequence(op.context);
     op.previous = KN_Buffer_Dissolve_Input(op, op.inputs());
+    if (one_zone && !are_small(*op.previous)) {  // neighbours have become a large one
+      one_zone = false;
+      zones = choose_zones();
+      KN_Progress_Add_Sequences(op.context, &op.graph, zones.count - 1);
+    }
   }
 
   print_options(op);

@@ -242,6 +242,26 @@ TEST_F(AreaBufferThreads, AFineCoastTakesOneZoneWhicheverWayItRuns) {
   }
 }
 
+TEST_F(AreaBufferTest, SmallAreasTakeOneZoneHoweverFarTheyGrow) {
+  for (const bool has_heights : {false, true}) {  // else distances of their own
+    areas.has_z = new_areas.has_z = has_heights;
+    areas.features.clear();
+    const double distances[] = {has_heights ? 60.0 : 40.0, 60};
+    for (const int i : {0, 1}) {
+      const Part ring = star({20.0 + 60 * i, 50}, 12, [](int) { return 0.5; });
+      areas.add({Geometry::polygon, {ring}, has_heights}, {{{"bufferdistance", distances[i]}}});
+    }
+    ASSERT_EQ(buffer(60, 0.6), KN_OK);
+    EXPECT_EQ(zones_begun, has_heights ? 2 : 1);  // with the dissolve of the input
+    const std::vector<Shape> sites = shapes(areas);
+    const auto beyond = [&](const Vertex& at) {
+      return std::min(-dense::depth(at, sites[0]) - distances[0],
+                      -dense::depth(at, sites[1]) - distances[1]);
+    };
+    EXPECT_LT(buffer_error(together(new_areas), {-50, -20, 150, 120}, beyond), bound(60, 0.6));
+  }
+}
+
 TEST(DenseBuffers, EndWellAndCoverWhatIsClearlyInside) {
   const SmallMachine machine;
   for (const uint32_t seed : dense::seeds(100)) {
