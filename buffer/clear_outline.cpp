@@ -17,6 +17,9 @@
 namespace {
 
 constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
+
+// A clear outline halves the time of a short line. To look for one in vain doubles that of 10,000
+// points, and adds a sixth to that of 2,000.
 constexpr int32_t kMostPoints = 2000;
 
 // A vertex, or several that were drawn together. The last of a ring leads to the first.

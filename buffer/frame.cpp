@@ -7,10 +7,8 @@
 #include <vector>
 
 #include "buffer/geodesic_input.h"
-#include "buffer/inlets.h"
 #include "buffer/log.h"
 #include "buffer/outline/outline.h"
-#include "buffer/slivers.h"
 #include "host/callbacks.h"
 #include "host/graph.h"
 #include "host/mbr.h"
@@ -18,6 +16,7 @@
 #include "host/shape_measures.h"
 #include "operations/options.h"
 #include "runtime/channels.h"
+#include "runtime/lent_value.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/dissolve.h"
 #include "tiling/integrate.h"
@@ -26,7 +25,6 @@
 namespace {
 
 constexpr double kMarginTolerances = 150;
-constexpr double kSliverWidth = 4, kSliverLength = 12;  // tolerances
 constexpr double kEarthAxis = 6378137, kEarthFlattening = 0.003352813;
 constexpr int32_t kMostHalvings = 16;
 constexpr int32_t kStartLevel = 1, kDissolveLevels = 6, kIntegrationLevels = 5;
@@ -66,11 +64,11 @@ class Settings {
   KN_Context& context_;
   KN_Mbr& extent_;
   const KN_Mbr hosts_extent_;
-  const KN_RoleChange<KN_ContextParams> params_;
-  const KN_RoleChange<int32_t> upper_, lower_;
-  const KN_RoleChange<double> override_, factor_;
-  const KN_RoleChange<const OvGlobe*> globe_;
-  const KN_RoleChange<bool> no_report_, no_steps_;
+  const KN_LentValue<KN_ContextParams> params_;
+  const KN_LentValue<int32_t> upper_, lower_;
+  const KN_LentValue<double> override_, factor_;
+  const KN_LentValue<const OvGlobe*> globe_;
+  const KN_LentValue<bool> no_report_, no_steps_;
 };
 
 // Keeps the steps of the tiles from the host, who was promised others.
@@ -81,16 +79,9 @@ class HiddenSteps {
         extended_(context.callbacks.Process_Steps_Completed_Ex, {}) {}
 
  private:
-  const KN_RoleChange<KN_CB_Process_Steps_Completed> plain_;
-  const KN_RoleChange<KN_CB_Process_Steps_Completed_Ex> extended_;
+  const KN_LentValue<KN_CB_Process_Steps_Completed> plain_;
+  const KN_LentValue<KN_CB_Process_Steps_Completed_Ex> extended_;
 };
-
-// Slot 1 would hold the files of all zones until the end.
-void discard(knfeaturecache& cache) {
-  const KN_ImageKind& tables = cache.image->kind(cache.description.kind);
-  for (const KN_ImageTable* table : {&tables.geometry, &tables.attributes})
-    KN_Channel_Discard(*table->cache, table->channel);
-}
 
 // ---- Steps that other operations take
 
@@ -140,7 +131,7 @@ void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION par
                                 .queue = into,
                                 .numbers = &numbers,
                                 .most_tile_segments = kMostTileSegments});
-  discard(*fewer);
+  KN_Buffer_Discard(*fewer);
 }
 
 }  // namespace
@@ -284,6 +275,12 @@ std::unique_ptr<knfeaturecache> KN_Buffer_New_Cache(KN_BufferOperation& op) {
   return std::make_unique<knfeaturecache>(op.areas, kBufferCacheSlot);
 }
 
+void KN_Buffer_Discard(knfeaturecache& cache) {
+  const KN_ImageKind& tables = cache.image->kind(cache.description.kind);
+  for (const KN_ImageTable* table : {&tables.geometry, &tables.attributes})
+    KN_Channel_Discard(*table->cache, table->channel);
+}
+
 // ---- Zones
 
 KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zones,
@@ -296,22 +293,22 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
     pass = {zone};
     // Parts that are apart after this zone may meet in the next.
     const bool stays_whole = !op.options.planar() && !zone.last;
-    const KN_RoleChange parts(op.options.parts,
-                              stays_whole ? KN_OPTION_PARTS_MULTI : op.options.parts);
+    const KN_LentValue parts(op.options.parts,
+                             stays_whole ? KN_OPTION_PARTS_MULTI : op.options.parts);
     const KN_RefusalWatch watch;
     const KN_Status status = KN_Run_Operation([&] { run_pass(pass); });
     auto aliases = std::exchange(op.ids.current, std::make_unique<KN_FidAliasMap>());
     if (status.ok()) {
       op.ids.previous = std::move(aliases);
       if (zone.last) break;
-      if (op.previous) discard(*op.previous);
+      if (op.previous) KN_Buffer_Discard(*op.previous);
       op.previous = std::move(op.buffers);
     } else {
       const bool halves = std::ranges::count(halving_codes, status.code) && !watch.host_refused();
       if (!halves || zone.halvings == kMostHalvings) throw status;
       KN_BufferZones_Subdivide(zones, zone);
       KN_Progress_Add_Sequences(op.context, &op.graph, 2);
-      discard(*op.buffers);
+      KN_Buffer_Discard(*op.buffers);
     }
     op.buffers = KN_Buffer_New_Cache(op);
   }
@@ -338,8 +335,10 @@ void KN_Buffer_Add_All(KN_BufferOperation& op) {
   });
 }
 
-std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas) {
-  const HiddenSteps hidden(op.context);
+std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas,
+                                                bool shows_steps) {
+  std::optional<HiddenSteps> hidden;
+  if (!shows_steps) hidden.emplace(op.context);
   auto united = KN_Buffer_New_Cache(op);
   dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, united.get());
   return united;
@@ -347,7 +346,7 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeatur
 
 void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op) {
   auto dissolved = KN_Buffer_Unite(op, *op.buffers);
-  discard(*op.buffers);
+  KN_Buffer_Discard(*op.buffers);
   op.buffers = std::move(dissolved);
 }
 
@@ -362,42 +361,6 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op) {
     KN_Check(KN_Fid_Get_New(&op.context, &op.output, &area.id));
     KN_Buffer_Add(op, area);
   });
-}
-
-std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
-                                                         knfeaturecache& input) {
-  const KN_RoleChange of_graph(op.context.buffer.tolerance_override, -1.0);
-  const bool closes_holes = op.profile.many_rings && !op.globe && !op.host_transforms;
-  const auto fewer_holes = closes_holes ? KN_Buffer_Close_Holes(op, input) : nullptr;
-  knfeaturecache& areas = fewer_holes ? *fewer_holes : input;
-  auto dissolved = KN_Buffer_New_Cache(op);
-  dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, dissolved.get());
-  if (const double mouth = KN_Buffer_Inlet_Mouth(op)) {
-    const auto closed = KN_Buffer_Close_Inlets(op, *dissolved, mouth);
-    discard(*dissolved);
-    dissolved = KN_Buffer_New_Cache(op);
-    dissolve_tiled(op, *closed, KN_OPTION_PARTS_SINGLE, dissolved.get());
-    discard(*closed);
-  }
-
-  // A tip that is shorter than the tolerance of the buffer would not show in that.
-  KN_BufferValues values = op.values;
-  KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
-  const double tolerance = op.graph.params.xy_tolerance;
-  const double length = std::max(kSliverLength * tolerance, op.context.buffer.tolerance_override);
-  const auto add_slivers = [&](const KN_Feature& area) {
-    std::vector<int32_t> edges = KN_Buffer_Slivers(area.shape, kSliverWidth * tolerance, length);
-    if (edges.empty()) return;
-    KN_Feature slivers;
-    slivers.id = dissolved->largest_id + 1;
-    slivers.second_id = kSliverMark;
-    slivers.shape = op.target.has_z || op.target.has_m ? area.shape : edges.data();
-    knfeaturecache_Add_Feature(*dissolved, slivers);
-  };
-  const bool is_narrow_itself = 2 * values.distance < kSliverWidth * tolerance;
-  if (!is_narrow_itself) KN_Buffer_Each_Feature(areas, add_slivers);
-  if (fewer_holes) discard(*fewer_holes);
-  return dissolved;
 }
 
 int32_t KN_Buffer_Log_Drop_Outs(KN_BufferOperation& op) {

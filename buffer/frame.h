@@ -122,10 +122,11 @@ struct KN_BufferOperation {
   knfeaturecache& zone_input() { return previous ? *previous : inputs(); }
 };
 
-// Checks the globe, the classes (the input's kind, 209) and the options, takes the
-// context, opens the buffer log and lets `work` do the rest. Then integrates the output, if that
-// was asked for and there was input. Closes no class. On every way out the context is as it was,
-// but for its counters and its fast start, and the graph's extent covers what it covered before.
+// Checks the globe, the classes (the input's kind, KN_STATUS_BUFFER_OUTPUT) and the options, takes
+// the context, opens the buffer log and lets `work` do the rest. Then integrates the output, if
+// that was asked for and there was input. Closes no class. On every way out the context is as it
+// was, but for its counters and its fast start, and the graph's extent covers what it covered
+// before.
 KN_Status KN_Buffer_Run(const KN_BufferKind& kind, const KN_BufferCall& call,
                         const std::function<void(KN_BufferOperation& op)>& work);
 
@@ -142,6 +143,9 @@ void KN_Buffer_Fit_Graph(KN_BufferOperation& op, double margin);
 
 // An empty cache for areas in slot 1.
 std::unique_ptr<knfeaturecache> KN_Buffer_New_Cache(KN_BufferOperation& op);
+
+// Frees the records of a cache that is no longer needed; slot 1 would keep them until the end.
+void KN_Buffer_Discard(knfeaturecache& cache);
 
 // Gives each feature of a cache to `use`; the cache's read position is its own meanwhile.
 template <class Use>
@@ -183,16 +187,9 @@ void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
 // The same for the next zone: a feature for each polygon takes the place of the buffers.
 void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op);
 
-// The union of areas, each polygon by itself.
-std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas);
-
-// The areas of a cache dissolved into a new one, a feature for each polygon, at the graph's
-// tolerance. Holes that a buffer closes may be gone. Of slivers, of which the dissolve may leave
-// nothing, the edges follow (slivers.h), with a mark as second identifier: no dissolve has made
-// these rings.
-constexpr int64_t kSliverMark = 1;
-std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
-                                                         knfeaturecache& input);
+// The union of areas, each polygon by itself. The host gets the steps of the tiles only if asked.
+std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas,
+                                                bool shows_steps = false);
 
 // After the last zone: writes the inputs that have no buffer to the buffer log, and counts them.
 // Planar buffers do not tell their inputs: there only those count that are in ids.without_output.

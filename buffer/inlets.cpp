@@ -17,8 +17,14 @@ namespace {
 
 constexpr double kShareOfChordHeight = 0.1;
 constexpr double kWidestMouth = 0.25;  // of the distance, so that the buffer fills the inlet
+
+// Coasts of 20,000 vertices, which take 0.1 s so, take 1 to 4 s with all their inlets. Longer
+// segments leave nothing to close, which is then tried in vain for up to a quarter of the time.
 constexpr double kFineSegments = 1.2;  // of a mouth, in the mean
-constexpr double kDepth = 2;           // mouths from its start that an inlet may reach
+
+// Mouths from its start that an inlet may reach. With one, some coasts take four times as long, and
+// with four none is faster.
+constexpr double kDepth = 2;
 
 constexpr std::size_t kFewestOfRing = 4;  // vertices, with the first again at the end
 
@@ -126,7 +132,6 @@ double KN_Buffer_Inlet_Mouth(const KN_BufferOperation& op) {
   if (op.globe || op.host_transforms || !op.options.planar() || !profile.all_positive ||
       !profile.uniform || op.target.has_z || op.target.has_m)
     return 0;
-  const KN_RoleChange kept(op.context.buffer.tolerance_override, -1.0);  // which adjusting sets
   KN_BufferValues values = op.values;
   KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
   const double rise = kShareOfChordHeight * values.chord_height;
@@ -158,7 +163,6 @@ std::unique_ptr<knfeaturecache> KN_Buffer_Close_Inlets(KN_BufferOperation& op,
 std::unique_ptr<knfeaturecache> KN_Buffer_Close_Holes(KN_BufferOperation& op,
                                                       knfeaturecache& areas) {
   KN_BufferValues values = op.values;
-  const KN_RoleChange kept(op.context.buffer.tolerance_override, -1.0);  // which adjusting sets
   KN_Buffer_Adjust_Chord_Height(op.graph, op.context, values);
   auto closed = KN_Buffer_New_Cache(op);
   KN_Buffer_Each_Feature(areas, [&](const KN_Feature& area) {

@@ -92,23 +92,21 @@ double KN_Buffer_Geodesic_Chord_Height(const KN_BufferValues& values) {
   return std::max(height, kLeastChordHeight);
 }
 
-void KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, KN_Context& context,
-                                   KN_BufferValues& values, KN_ToleranceGrid grid) {
-  if (!are_numbers(values)) return;
-  if (KN_ContextBuffer& buffer = context.buffer; buffer.globe) {
+double KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, const KN_Context& context,
+                                     KN_BufferValues& values, KN_ToleranceGrid grid) {
+  if (!are_numbers(values)) return -1;
+  const KN_ContextBuffer& buffer = context.buffer;
+  if (buffer.globe) {
     values.chord_height = KN_Buffer_Geodesic_Chord_Height(values);
     const KN_Mbr& extent = grid.extent ? *grid.extent : buffer.data_extent;
-    buffer.tolerance_override =
-        ov_geodesic_tolerance_grid(*buffer.globe, values.chord_height, extent, grid.prints) *
-        buffer.tolerance_factor;
-    return;
+    return ov_geodesic_tolerance_grid(*buffer.globe, values.chord_height, extent, grid.prints) *
+           buffer.tolerance_factor;
   }
   const double radius = std::abs(values.distance);
   int32_t points = 0;
   KN_Check(KN_Buffer_Get_NumCirclePoints(radius, values.chord_height, &points));
   values.chord_height = KN_Buffer_Get_ChordHeight(radius, points);
-  context.buffer.tolerance_override = std::max(2 * values.chord_height, graph.params.xy_tolerance) *
-                                      context.buffer.tolerance_factor;
+  return std::max(2 * values.chord_height, graph.params.xy_tolerance) * buffer.tolerance_factor;
 }
 
 std::optional<KN_BufferValues> KN_Buffer_Own_Values(const KN_Feature& feature,

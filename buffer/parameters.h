@@ -20,9 +20,10 @@ constexpr double kMostGeodesicChordHeight = 100;
 // The chord height of geodesic buffers, which goes more by the distance than by what was asked.
 double KN_Buffer_Geodesic_Chord_Height(const KN_BufferValues& values);
 
-// Fits the chord height to a whole number of circle points, and sets the context's tolerance
-// override: twice that height or the graph's tolerance, times the zone's factor. Changes nothing
-// unless both values are numbers. Throws KN_STATUS_RADIUS for a distance of 0.
+// Fits the chord height to a whole number of circle points, and answers the tolerance with which
+// buffers of those values are dissolved: twice that height or the graph's tolerance, times the
+// zone's factor. Changes nothing unless both values are numbers, and then answers -1. Throws
+// KN_STATUS_RADIUS for a distance of 0.
 //
 // With a globe the height is the geodesic one, no distance is refused, and the tolerance is what
 // the height measures in the input's extent, or in the one given.
@@ -30,8 +31,8 @@ struct KN_ToleranceGrid {
   const KN_Mbr* extent = nullptr;
   bool prints = false;  // to the engine log
 };
-void KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, KN_Context& context,
-                                   KN_BufferValues& values, KN_ToleranceGrid grid = {});
+double KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, const KN_Context& context,
+                                     KN_BufferValues& values, KN_ToleranceGrid grid = {});
 
 // The values in a feature's first row, if it has one of them; the operation's stand in for the
 // other and for 0. The chord height is as the row has it. Throws

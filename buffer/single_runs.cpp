@@ -6,8 +6,8 @@
 #include "glenvor/buffers.h"
 #include "host/progress.h"
 #include "ovproc/run/run.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
-#include "runtime/thread_role.h"
 #include "writers/dissolve.h"
 #include "writers/element_overlay.h"
 #include "writers/line_overlay.h"
@@ -45,7 +45,7 @@ KN_Status run(const SingleRun& single, const KN_Mbr* area, KN_Class* input, KN_C
     KN_Buffer_Choose_Options(options);
     KN_Context& context = *input->graph->context;
     const KN_OperationSlot slot(context);
-    const KN_RoleChange<const OvGlobe*> marked(context.buffer.globe, globe ? &*globe : nullptr);
+    const KN_LentValue<const OvGlobe*> marked(context.buffer.globe, globe ? &*globe : nullptr);
     KN_Class lines = single.kind == KN_FTYPE_AREA ? KN_Buffer_As_Areas(*input) : *input;
     const auto image = KN_Load_Only_Input(lines, KN_Buffer_Choose_Area(area), kSteps);
 

@@ -84,20 +84,15 @@ struct KN_ContextOutput {
   bool queue_parallel_adds = false;
 };
 
-// Buffers: side and ends of one-sided ones, statistics, the descending circle counter.
+// Buffers: their tolerance, statistics, the descending circle counter.
 struct KN_ContextBuffer {
   FILE* log = nullptr;
-  KN_OPTION side = KN_OPTION_DEFAULT;
-  bool start_switch = false, end_switch = false;
-  double length = 0;
   double tolerance_override = -1;  // of the dissolves; below 0 they take the graph's
   double tolerance_factor = 1;     // of the zone at work
 
-  // While a geodesic buffer runs: its ellipsoid, the extent of its input, and whether the last
-  // outline of a line has crossed the edge of the span. The first is null at all other times.
+  // While a geodesic buffer runs: its ellipsoid, else null, and the extent of its input.
   const OvGlobe* globe = nullptr;
   KN_Mbr data_extent = KN_EMPTY_MBR;
-  bool crossed_edge = false;
 
   KN_BufferCounts counts;
   KN_BufferRunStats stats;

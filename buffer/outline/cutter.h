@@ -12,7 +12,8 @@
 #include "runtime/buffer_counts.h"
 
 // Whether a chord height can be kept on the globe, which a fixed geodesic is tried for. That bounds
-// all halving. Throws 282 for one not above 0, 283 for one too small, 276 for a tiny globe.
+// all halving. Throws OV_GEODESIC_CHORD unless it is above 0, OV_GEODESIC_TOO_FINE for one that is
+// too small, and OV_GEODESIC_STEP for a tiny globe.
 void ov_geodesic_buffer_setup(const OvGlobe& globe, double chord_height);
 
 struct OvGeodesicCut {

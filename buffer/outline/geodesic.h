@@ -41,7 +41,7 @@ struct OvGeodesicLine {
 };
 
 // Draws without labels and values. Outline, line and style must outlive it, and the chord height
-// must have passed the set-up. Throws 277 when the buffer would cover both poles.
+// must have passed the set-up. Throws OV_GEODESIC_POLES when the buffer would cover both.
 class OvGeodesicPen final : public OvBufferPen {
  public:
   OvGeodesicPen(OvOutline& outline, const OvGeodesicLine& line, const OvBufferStyle& style);

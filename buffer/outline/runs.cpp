@@ -15,7 +15,7 @@
 #include "ovproc/output/sinks.h"
 #include "ovproc/run/run_guard.h"
 #include "ovproc/run/special_runs.h"
-#include "runtime/thread_role.h"
+#include "runtime/lent_value.h"
 
 namespace {
 
@@ -40,7 +40,7 @@ class Reading {
     return request.LayerImage[0]->kind(kind).geometry.cache;
   }
 
-  KN_RoleChange<KN_ChannelCache*> current_;
+  KN_LentValue<KN_ChannelCache*> current_;
 };
 
 enum class Labels { dropped, become_sources };
@@ -340,21 +340,4 @@ int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, 
   });
   if (!status) result = {style.caps, style.distance, crossed_edge};
   return status;
-}
-
-KN_Status KN_Request_Run_Buffer_Lines(const KN_OverlayRequest& request, double distance,
-                                      double chord_height, KN_OPTION side, KN_OPTION end,
-                                      const OvBufferStretch& stretch) {
-  KN_ContextBuffer& kept = request.context->buffer;
-  kept.side = side;
-  OvBufferLineResult result;
-  if (const int32_t status =
-          Ovproc_Buffer_Lines(request.control, distance, chord_height, ov_buffer_side(side),
-                              ov_buffer_end(end), stretch, result))
-    return {KN_KIND_PROCESSOR, status};
-  kept.start_switch = result.caps.start;
-  kept.end_switch = result.caps.end;
-  kept.length = kept.globe ? kept.globe->degrees_of_equator(result.distance) : result.distance;
-  kept.crossed_edge = result.crossed_edge;
-  return KN_OK;
 }

@@ -5,7 +5,8 @@
 // cache, which may be another. Nothing is cracked or clustered. Each answers 0 or a status.
 //
 // While the request's context has a globe they draw on that, without values and labels. They then
-// pass over repeated vertices, and answer 277 to 284 (cutter.h, geodesic.h).
+// pass over repeated vertices, and may also answer one of the OV_GEODESIC statuses (cutter.h,
+// geodesic.h).
 
 #include "buffer/outline/walk.h"
 #include "request/overlay_request.h"
@@ -24,20 +25,20 @@ struct OvBufferStretch {
 // Every record as a line on the grid, without repeated vertices and without values.
 int32_t Ovproc_Copy_Lines(const OverlayControlData& request);
 
-// An outline of every record, with its loops and without values. 261 for a distance that is not
-// above 0, 269 for a repeated vertex.
+// An outline of every record, with its loops and without values. OV_BUFFER_DISTANCE unless the
+// distance is above 0, OV_BUFFER_SEGMENT for a repeated vertex.
 int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
                           OvBufferEnd end, double chord_height);
 
-// A circle around every point; none for a distance that is not above 0. 263 for a record with
-// several Z at one place.
+// A circle around every point; none for a distance that is not above 0. OV_BUFFER_HEIGHTS for a
+// record with several Z at one place.
 int32_t Ovproc_Buffer_Points(const OverlayControlData& request, double distance,
                              double chord_height);
 
 // The full outline of a stretch of a ring at the distance, whatever its sign; none for 0. A long
-// one is delooped unless the request says SkipDelooping. In the last zone its arcs get labels. 117
-// for no such record, 263 as above. `vertices`, if given, takes those of the stretch. On a globe
-// the outline may fall short of the distance on the side that is not `needed`.
+// one is delooped unless the request says SkipDelooping. In the last zone its arcs get labels.
+// OV_NO_SUCH_RECORD for none, OV_BUFFER_HEIGHTS as above. `vertices`, if given, takes those of the
+// stretch. On a globe the outline may fall short of the distance on the side that is not `needed`.
 int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, double chord_height,
                             const OvBufferStretch& stretch, bool last_zone,
                             OvBufferSide needed = OvBufferSide::full,
@@ -56,12 +57,6 @@ struct OvBufferLineResult {
 int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, double chord_height,
                             OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
                             OvBufferLineResult& result);
-
-// The same with options. The request's context keeps the side and the result, with the distance in
-// coordinates, for the split of a one-sided buffer. KN_OK or {3, status}.
-KN_Status KN_Request_Run_Buffer_Lines(const KN_OverlayRequest& request, double distance,
-                                      double chord_height, KN_OPTION side, KN_OPTION end,
-                                      const OvBufferStretch& stretch);
 
 constexpr OvBufferSide ov_buffer_side(KN_OPTION side) {
   return side == KN_OPTION_SIDE_LEFT    ? OvBufferSide::left

@@ -7,9 +7,10 @@
 // Buffers every area of the zone's input by the zone's share of its distance, and reports them as
 // steps. Areas that only grow take the red pass, all others the dissolve run.
 //
-// A feature that fails with 109 or 220 fails the pass, which asks for a halved zone. From level 2
-// on it is tried again instead, without cleaning and then simplified, and the pass fails with 309
-// if that does not help. Failures that no halving can mend go to the buffer log.
+// A feature that fails with OV_FACE_SIDES or KN_STATUS_EMPTY_BUFFER fails the pass, which asks for
+// a halved zone. From level 2 on it is tried again instead, without cleaning and then simplified,
+// and the pass fails with KN_STATUS_BUFFER_FAILED if that does not help. Failures that no halving
+// can mend go to the buffer log.
 void KN_Buffer_Areas_DoFeature(KN_BufferOperation& op, KN_BufferPass& pass);
 
 // The codes with which that pass asks for a halved zone.

@@ -83,9 +83,8 @@ class Attempt {
     return outlines;
   }
 
-  // The outline must be the last that was drawn, and still is so afterwards. The detours of a fine
-  // arc (walk.h) all meet in its centre: where they are too many for one dissolve, the line is
-  // taken in pieces.
+  // The detours of a fine arc (walk.h) all meet in its centre: where they are too many for one
+  // dissolve, the line is taken in pieces.
   KN_KeptShapes dissolve(const KN_Stretch& part, KN_LineOutline& outline, KN_BufferPieces pieces) {
     const bool on_track = &context_ != &op_.context;
     const bool divides = run_.green_first() && part.pieces <= part.count;
@@ -105,7 +104,6 @@ class Attempt {
       KN_LineOutline drawn = draw(piece);
       std::ranges::move(dissolve(piece, drawn, KN_BufferPieces::whole), std::back_inserter(group));
     }
-    outline = draw(part);
     return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve, pieces);
   }
 
@@ -113,7 +111,7 @@ class Attempt {
     KN_LineOutline outline = timed("rawgeneration", [&] { return draw(part); });
     KN_KeptShapes polygons = timed("rawdissolve", [&] { return dissolve(part, outline, pieces); });
     // The split would drop what lies beyond the edge of the span, away from the line.
-    if (!how_.splits || polygons.empty() || context_.buffer.crossed_edge) return polygons;
+    if (!how_.splits || polygons.empty() || outline.drawn.crossed_edge) return polygons;
     return timed("onesidedsplit",
                  [&] { return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons); });
   }
@@ -145,7 +143,7 @@ class Attempt {
   }
 
   KN_LineResult red() {
-    if (run_.red_only()) return {finish_alone()};
+    if (run_.finishes_each()) return {finish_alone()};
     const bool on_track = &context_ != &op_.context;
     return op_.tracks && !on_track ? KN_LineResult{.polygons = draw_on_tracks()}
                                    : KN_LineResult{.outlines = draw_all()};
@@ -190,7 +188,7 @@ std::optional<KN_LineResult> KN_Buffer_Lines_Attempt(const KN_LineRun& run, KN_C
                                                      KN_BufferLine& line,
                                                      const KN_BufferValues& values,
                                                      const KN_LineTry& how) {
-  if (run.red_only() && !how.green && !how.mirrored && !how.no_clean)
+  if (run.finishes_each() && !how.green && !how.mirrored && !how.no_clean)
     if (auto buffer = KN_Buffer_Clear_Outline(run.op, line.shape.feature(), values)) {
       KN_LineResult result;
       result.buffers.push_back(std::move(*buffer));

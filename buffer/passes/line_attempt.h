@@ -62,7 +62,7 @@ struct KN_LineRun {
   bool green_first() const { return op.options.one_sided() || op.options.flat(); }
 
   // Every line is finished by itself.
-  bool red_only() const { return !op.options.planar() || op.host_transforms || !uniform; }
+  bool finishes_each() const { return !op.options.planar() || op.host_transforms || !uniform; }
 };
 
 // Copies a feature of the zone's input, after the host has transformed it. `given` are the

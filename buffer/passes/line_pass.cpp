@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cinttypes>
-#include <map>
 #include <set>
 #include <utility>
 
@@ -146,59 +145,40 @@ class LinePass {
 
   // Until no line is left, the pile is full or a track has failed.
   void share_lines() {
+    const auto take_next = [&]() -> std::optional<KN_BufferLine> {
+      KN_Feature* const feature = pile_.full() ? nullptr : knfeaturecache_Next_Feature(input_);
+      return feature ? std::optional(take(*feature)) : std::nullopt;
+    };
+    const auto settle_due = [&](Finished& line) {
+      if (line.result) KN_Buffer_Number_Arcs(op_, line.result->buffers, line.last_arc);
+      const KN_Feature& feature = again(line.id);
+      settle(std::move(line), feature);
+    };
+    KN_SharedWork<KN_BufferLine, Finished> lines(take_next, settle_due);
     const int32_t tracks = std::clamp(input_.features, 1, op_.tracks);
-    KN_Tracks_Run(tracks, KN_TrackReport::Stretches, [&](int32_t track) {
-      try {
-        run_track(track);
-      } catch (...) {
-        const KN_LockGuard action(KN_ActionLock);
-        failed_ = true;
-        throw;
-      }
+    lines.run(tracks, KN_TrackReport::Stretches, [&](int32_t track, auto work_off) {
+      const KN_TrackContext context(op_.context);
+      work_off([&](KN_BufferLine& line) { return buffer_on_track(*context, track, line); });
+      const KN_LockGuard action(KN_ActionLock);
+      op_.context.buffer.counts += context->buffer.counts;
+      op_.context.buffer.stats.self_intersecting += context->buffer.stats.self_intersecting;
     });
   }
 
-  void run_track(int32_t track) {
-    const KN_TrackContext context(op_.context);
-    const bool green = run_.green_first() || run_.red_only();
-    for (int32_t number = 0; std::optional<KN_BufferLine> line = take_next(number);) {
-      if (KN_Log_Enabled())
-        KN_Log_Print(KN_Log_Stream(track), "FeatureID %" PRId64 " NumParts %d\n", line->id,
-                     KN_Shape_Read_Layout(line->shape.feature().shape).parts);
-      const auto report = [&](KN_Status failure) {
-        const KN_LockGuard action(KN_ActionLock);
-        KN_BufferLog_Report_Failure(op_.context, again(line->id), failure);
-      };
-      context->buffer.circle_counter = kFirstArcOfTrack;
-      Finished finished{
-          line->id, KN_Buffer_Line_With_Recovery(run_, *context, pass_.zone, *line, green, report)};
-      finished.last_arc = context->buffer.circle_counter;
-      finish(number, std::move(finished));
-    }
-    const KN_LockGuard action(KN_ActionLock);
-    op_.context.buffer.counts += context->buffer.counts;
-    op_.context.buffer.stats.self_intersecting += context->buffer.stats.self_intersecting;
-  }
-
-  std::optional<KN_BufferLine> take_next(int32_t& number) {
-    const KN_LockGuard action(KN_ActionLock);
-    KN_Feature* const feature =
-        failed_ || pile_.full() ? nullptr : knfeaturecache_Next_Feature(input_);
-    if (!feature) return std::nullopt;
-    number = taken_++;
-    return take(*feature);
-  }
-
-  // Whoever finishes the line that is due also settles those that have waited for it.
-  void finish(int32_t number, Finished line) {
-    const KN_LockGuard action(KN_ActionLock);
-    waiting_.emplace(number, std::move(line));
-    for (; auto due = waiting_.extract(settled_); ++settled_) {
-      Finished& next = due.mapped();
-      if (next.result) KN_Buffer_Number_Arcs(op_, next.result->buffers, next.last_arc);
-      const int64_t id = next.id;
-      settle(std::move(next), again(id));
-    }
+  Finished buffer_on_track(KN_Context& context, int32_t track, KN_BufferLine& line) {
+    if (KN_Log_Enabled())
+      KN_Log_Print(KN_Log_Stream(track), "FeatureID %" PRId64 " NumParts %d\n", line.id,
+                   KN_Shape_Read_Layout(line.shape.feature().shape).parts);
+    const auto report = [&](KN_Status failure) {
+      const KN_LockGuard action(KN_ActionLock);
+      KN_BufferLog_Report_Failure(op_.context, again(line.id), failure);
+    };
+    const bool green = run_.green_first() || run_.finishes_each();
+    context.buffer.circle_counter = kFirstArcOfTrack;
+    Finished finished{line.id,
+                      KN_Buffer_Line_With_Recovery(run_, context, pass_.zone, line, green, report)};
+    finished.last_arc = context.buffer.circle_counter;
+    return finished;
   }
 
   const KN_LineRun& run_;
@@ -211,10 +191,6 @@ class LinePass {
   KN_OutlinePile pile_;
   double pile_tolerance_ = DBL_MAX;
   bool piles_up_ = false;  // buffers that overlap each other
-
-  bool failed_ = false;  // a track
-  int32_t taken_ = 0, settled_ = 0;
-  std::map<int32_t, Finished> waiting_;
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "host/mbr.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 
 namespace {
@@ -76,8 +77,8 @@ class Recovery {
   }
 
   std::optional<KN_LineResult> attempt() {
-    const KN_RoleChange factor(context_.buffer.tolerance_factor,
-                               zone_.tolerance_factor * how_.tolerance_factor);
+    const KN_LentValue factor(context_.buffer.tolerance_factor,
+                              zone_.tolerance_factor * how_.tolerance_factor);
     KN_BufferValues values = line_.values;
     if (line_.has_own_values) KN_Buffer_Adjust_Chord_Height(op_.graph, context_, values);
     KN_BufferPass pass{.zone = zone_, .only_grows = true};
@@ -102,7 +103,7 @@ class Recovery {
     if (status_.code == KN_STATUS_SIDE_PIECES) {
       take({});
       how_.splits = false;
-    } else if (!how_.green && !run_.red_only()) {
+    } else if (!how_.green && !run_.finishes_each()) {
       how_.green = true;
     } else if (retries_.empty()) {
       return false;

@@ -11,10 +11,14 @@
 
 namespace {
 
-// Of a group. In a heap small ones take less time, and elsewhere large ones leave less to do.
+// Of a group. With 4,000 streets, groups of 500 to 8,000 segments take about as long. In a heap
+// those of 125 to 500 do, and 2,000 take a third to a half more.
 constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;
-constexpr int64_t kMostPiledSegments = 1'000'000;
-constexpr double kWorthwhile = 0.9;  // of the segments, left by a dissolve
+constexpr int64_t kMostPiledSegments = 1'000'000;  // 16 MB of coordinates
+
+// Of the segments, left by a dissolve. Around 4,000 points that hardly overlap, a turn more or less
+// (0.99 or 0.5) takes up to a quarter longer.
+constexpr double kWorthwhile = 0.9;
 
 KN_ShapeLayout layout_of(KN_KeptShape& kept) {
   return KN_Shape_Read_Layout(kept.feature().shape);
@@ -71,8 +75,11 @@ KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
                                            KN_WorkImage& line) {
   const KN_StretchRun run(op, line, KN_Setup::Buffer_Lines_Raw, how.no_clean);
   run.request->control.SharedPointTable = how.ends;
-  KN_Check(KN_Request_Run_Buffer_Lines(*run.request, how.values.distance, how.values.chord_height,
-                                       op.options.side, op.options.end, stretch));
+  OvBufferLineResult result;
+  if (const int32_t status = Ovproc_Buffer_Lines(
+          run.request->control, how.values.distance, how.values.chord_height,
+          ov_buffer_side(op.options.side), ov_buffer_end(op.options.end), stretch, result))
+    throw KN_Status{KN_KIND_PROCESSOR, status};
 
   const auto writer = KN_New_Writer(*run.request, *line);
   const KN_ResultHeader header =
@@ -81,7 +88,7 @@ KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
   KN_Write_Buffer_Outlines(*writer, op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = false},
                            kLeastValues, keep_in(drawn));
-  return {std::move(drawn[0]), {header.first_tag, header.last_tag}};
+  return {std::move(drawn[0]), {header.first_tag, header.last_tag}, 0, result};
 }
 
 void KN_Buffer_Stage_Outline(const KN_BufferOperation& op, KN_WorkImage& image,

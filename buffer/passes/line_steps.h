@@ -18,6 +18,7 @@ struct KN_LineOutline {
   KN_KeptShape shape;
   int32_t tags[2] = {};  // of a one-sided one: its first and last vertex along the line, from 1
   int64_t line = 0;      // whose it is, in a pile
+  OvBufferLineResult drawn = {};
 };
 
 // How the stretches of one line are outlined.
@@ -27,7 +28,6 @@ struct KN_LineOutlining {
   KN_PointTable* ends;  // how many lines meet at its ends; null when they were not connected
 };
 
-// The context of the image learns what the split must know of the outline.
 KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
                                            const KN_LineOutlining& how, const KN_Stretch& stretch,
                                            KN_WorkImage& line);
@@ -43,12 +43,12 @@ bool KN_Overlay_Check_Single_Input(KN_ClassImage& image);
 enum class KN_BufferPieces {
   polygons,  // each by itself
   whole,     // all in one shape, or nothing
-  by_parts,  // as the operation's parts say, and 220 when the one shape would be empty
+  by_parts,  // as the operation's parts say, and KN_STATUS_EMPTY_BUFFER for an empty shape
 };
 
 struct KN_OutlineDissolve {
   KN_Setup setup;
-  bool overloads;  // the grid, in a second run after 285
+  bool overloads;  // the grid, in a second run after OV_CRACK_OVERFLOW
   KN_BufferPieces pieces;
 };
 
@@ -56,7 +56,8 @@ struct KN_OutlineDissolve {
 constexpr KN_OutlineDissolve kGroupDissolve{KN_Setup::Buffer_Group_Dissolve, false,
                                             KN_BufferPieces::polygons};
 
-// What the outlines run around. When the dissolve fails with 109 it is found face by face.
+// What the outlines run around. When the dissolve fails with OV_FACE_SIDES it is found face by
+// face.
 KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Context& context,
                                           std::span<KN_LineOutline> outlines,
                                           const KN_OutlineDissolve& how);

@@ -5,23 +5,41 @@
 
 #include "buffer/clear_outline.h"
 #include "buffer/holes.h"
+#include "buffer/input_dissolve.h"
 #include "buffer/outline/deloop.h"
 #include "buffer/passes/shrunk_holes.h"
 #include "buffer/passes/tracks.h"
 #include "buffer/slivers.h"
 #include "host/shape_buffer.h"
+#include "runtime/lent_value.h"
 #include "runtime/profile_clock.h"
+
+KN_AreaRedPass::Shortcuts KN_AreaRedPass::shortcuts_for(const KN_Feature& feature,
+                                                        bool no_clean) const {
+  // Rings that a dissolve has made run around their inside.
+  const bool has_clean_rings = op_.previous && !op_.globe && feature.second_id != kSliverMark;
+  const bool has_many_holes =
+      has_clean_rings &&
+      KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked).parts > kManyRings;
+  const bool planar = op_.options.planar();
+  const bool shrinks_holes = has_many_holes && planar && !op_.target.has_z && !op_.target.has_m;
+  return {
+      // Thousands of lakes are worth closing however straight their shores are.
+      .closes_holes = !op_.globe && (!no_clean || has_many_holes),
+      .shrinks_holes = shrinks_holes,
+      // The outline of one ring among several ends at the ring itself, and a dissolve with a
+      // tolerance would open gaps between it and the area. That of the only ring covers all that
+      // lies in it.
+      .outer_side_of_one = has_clean_rings && !shrinks_holes,
+      .outer_side_of_several = has_clean_rings && planar,
+  };
+}
 
 void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op_.graph, op_.context, pass_, feature, given, true);
-  // Rings that a dissolve has made run around their inside.
-  const bool has_clean_rings = op_.previous && !op_.globe && feature.second_id != kSliverMark;
-  // Thousands of lakes are worth closing however straight their shores are.
-  const bool has_many_holes =
-      has_clean_rings &&
-      KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked).parts > kManyRings;
-  if ((!no_clean || has_many_holes) && !op_.globe)
+  const Shortcuts shortcuts = shortcuts_for(feature, no_clean);
+  if (shortcuts.closes_holes)
     KN_Buffer_Count_Closing_Holes(feature.shape, values, op_.context.buffer.stats);
   if (!op_.options.planar() &&
       KN_Buffer_Keep_Clear(op_, feature, values, &feature, pass_.zone.last))
@@ -31,10 +49,8 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   const double scrub_height =
       std::fmax(std::fmax(given.chord_height, values.chord_height), op_.graph.params.xy_tolerance);
   Area area{feature, {values, pass_.zone, no_clean}, {values.distance, scrub_height}};
-  const bool shrinks_holes =
-      has_many_holes && op_.options.planar() && !op_.target.has_z && !op_.target.has_m;
   std::vector<int32_t> with_shrunk_holes;
-  if (shrinks_holes) {
+  if (shortcuts.shrinks_holes) {
     with_shrunk_holes = KN_Buffer_Shrink_Holes(op_, images_.feature, area.how, feature.shape);
     area.feature.shape = with_shrunk_holes.data();
   }
@@ -42,11 +58,8 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   const KN_StretchTable stretches = KN_StretchTable_Fill_Rings(*images_.feature);
   if (stretches.empty()) return;
 
-  // The outline of one ring among several ends at the ring itself, and a dissolve with a tolerance
-  // would open gaps between it and the area. That of the only ring covers all that lies in it.
   area.how.outer_side_only =
-      has_clean_rings &&
-      (stretches.size() == 1 ? !shrinks_holes : op_.options.planar() && !on_tracks_);
+      stretches.size() == 1 ? shortcuts.outer_side_of_one : shortcuts.outer_side_of_several;
   on_tracks_ ? draw_on_tracks(area, stretches) : draw_in_sequence(area, stretches);
   if (images_.group.records() > 0) dissolve_group(area);
   if (pile_.full()) empty_pile();
@@ -147,8 +160,8 @@ void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
 
 void KN_AreaRedPass::dissolve_group(const Area& area) {
   ++group_dissolves;
-  const KN_RoleChange factor(op_.context.buffer.tolerance_factor,
-                             on_tracks_ ? 1 : pass_.zone.tolerance_factor);
+  const KN_LentValue factor(op_.context.buffer.tolerance_factor,
+                            on_tracks_ ? 1 : pass_.zone.tolerance_factor);
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.group, KN_Setup::Buffer_Final_Dissolve);
   keep(*run, area, pass_.zone.last && op_.options.multi_part());
   images_.group.renew();

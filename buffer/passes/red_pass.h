@@ -35,6 +35,14 @@ class KN_AreaRedPass {
     KN_BufferValues scrub;
   };
 
+  // What the outlines of an area may leave out.
+  struct Shortcuts {
+    bool closes_holes;                              // that the distance fills
+    bool shrinks_holes;                             // by themselves (shrunk_holes.h)
+    bool outer_side_of_one, outer_side_of_several;  // stretches: their inner side
+  };
+  Shortcuts shortcuts_for(const KN_Feature& area, bool no_clean) const;
+
   void draw_in_sequence(const Area& area, const KN_StretchTable& stretches);
   void draw_on_tracks(const Area& area, const KN_StretchTable& stretches);
   void add_piece(const KN_Feature& polygon);

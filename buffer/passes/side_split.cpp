@@ -22,14 +22,15 @@ constexpr double kMostLongitudes = 5;  // of a way out that may be drawn straigh
 // The stretch of an outline between its tags. The buffer lies on its right.
 class Cut {
  public:
-  Cut(const KN_BufferOperation& op, const KN_ContextBuffer& drawn, KN_LineOutline& outline)
+  Cut(const KN_BufferOperation& op, KN_LineOutline& outline)
       : op_(op),
         tags_(outline.tags),
         shape_(outline.shape.feature().shape),
-        distance_(op.globe ? ov_radians(drawn.length) * op.globe->axis : drawn.length) {
-    const bool left = drawn.side == KN_OPTION_SIDE_LEFT;
-    const int32_t first = (left ? drawn.end_switch : drawn.start_switch) ? behind_cap(0) : tags_[0];
-    const int32_t last = (left ? drawn.start_switch : drawn.end_switch) ? behind_cap(1) : tags_[1];
+        distance_(outline.drawn.distance) {
+    const bool left = op.options.side == KN_OPTION_SIDE_LEFT;
+    const OvBufferCaps& caps = outline.drawn.caps;
+    const int32_t first = (left ? caps.end : caps.start) ? behind_cap(0) : tags_[0];
+    const int32_t last = (left ? caps.start : caps.end) ? behind_cap(1) : tags_[1];
     for (int32_t number = first; number <= last; ++number) line.push_back(vertex(number));
     const bool is_far = op.globe && distance_ > kFarDistance * op.globe->axis;
     if (line.size() < 2 || is_far) throw KN_STATUS_SIDE_PIECES;
@@ -113,11 +114,7 @@ bool runs_along(const int32_t* polygon, std::span<const OvCoord> line, double re
 
 KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
                                            KN_LineOutline outline, KN_KeptShapes& polygons) {
-  const Cut cut(op, context.buffer, outline);
-
-  // The run would lengthen ends without caps by itself.
-  const KN_RoleChange start(context.buffer.start_switch, true),
-      end(context.buffer.end_switch, true);
+  const Cut cut(op, outline);
   KN_WorkImage line(context, op.graph);
   KN_Buffer_Stage_Outline(op, line, outline);
   line.finish();  // a run finds both its layers in the current slot

@@ -10,8 +10,8 @@
 
 #include "buffer/passes/line_steps.h"
 
-// What of the dissolved outline lies beside the line on the buffer's side. The outline must be the
-// last that was drawn in the context. KN_STATUS_SIDE_PIECES when an end has no way out, and unless
-// what is left is one polygon that runs along the whole line.
+// What of the dissolved outline lies beside the line on the buffer's side. KN_STATUS_SIDE_PIECES
+// when an end has no way out, and unless what is left is one polygon that runs along the whole
+// line.
 KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
                                            KN_LineOutline outline, KN_KeptShapes& polygons);

@@ -96,7 +96,8 @@ KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& cont
   KN_Buffer_Require_Numbers(values);
   KN_Mbr box = KN_EMPTY_MBR;
   if (is_red && context.buffer.globe) KN_Mbr_Expand_By_Shape(box, feature);
-  KN_Buffer_Adjust_Chord_Height(graph, context, values, {KN_Mbr_Is_Empty(box) ? nullptr : &box});
+  context.buffer.tolerance_override = KN_Buffer_Adjust_Chord_Height(
+      graph, context, values, {KN_Mbr_Is_Empty(box) ? nullptr : &box});
   pass.least_tolerance = std::min(pass.least_tolerance, context.buffer.tolerance_override);
   return values;
 }

@@ -57,9 +57,9 @@ struct KN_WorkImages {
 // ---- A feature
 
 // Its distance in the zone and the chord height for that, from its own values or else the given
-// ones. Sets the context's tolerance override and notes it in the pass. Throws 218, 219 and 212.
-// On a globe the red passes take the tolerance from the feature's own box, all others from the
-// extent of the input.
+// ones. Sets the context's tolerance override and notes it in the pass. Throws KN_STATUS_DISTANCE,
+// KN_STATUS_CHORD_HEIGHT and KN_STATUS_RADIUS. On a globe the red passes take the tolerance from
+// the feature's own box, all others from the extent of the input.
 KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& context,
                                          KN_BufferPass& pass, const KN_Feature& feature,
                                          const KN_BufferValues& given, bool is_red = false);
@@ -105,7 +105,8 @@ KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
 void KN_Buffer_Write(const KN_BufferOperation& op, KN_OverlayRequest& run,
                      const KN_BufferWriting& writing, const KN_BufferSink& sink);
 
-// As the operation's parts say, and with 220 when the one feature would be empty.
+// As the operation's parts say, and with KN_STATUS_EMPTY_BUFFER when the one feature would be
+// empty.
 KN_BufferWriting KN_Buffer_By_Parts(const KN_BufferOperation& op, KN_AttributeRow** rows = nullptr);
 
 // ---- Sinks

@@ -11,37 +11,18 @@
 
 namespace {
 
-// The numbers of the pieces that are left, under the action lock.
-class Pieces {
- public:
-  explicit Pieces(std::size_t count) : count_(count) {}
-
-  bool take(std::size_t& number) {
-    const KN_LockGuard action(KN_ActionLock);
-    number = next_++;
-    return number < count_;
-  }
-  void give_up() {
-    const KN_LockGuard action(KN_ActionLock);
-    next_ = count_;
-  }
-
- private:
-  const std::size_t count_;
-  std::size_t next_ = 0;
-};
-
-void run_tracks(const KN_BufferOperation& op, std::size_t count, Pieces& pieces,
-                const std::function<void(int32_t track)>& run_track) {
-  const auto tracks = static_cast<int32_t>(std::clamp<std::size_t>(op.tracks, 1, count));
-  KN_Tracks_Run(tracks, KN_TrackReport::Stretches, [&](int32_t track) {
-    try {
-      run_track(track);
-    } catch (...) {
-      pieces.give_up();
-      throw;
-    }
-  });
+// Calls run_track(track, work_off) on the tracks, where work_off(work) calls work(number) for the
+// numbers below `count` that the track gets. Answers what that gave, by number.
+template <class Result, class RunTrack>
+std::vector<Result> share(const KN_BufferOperation& op, std::size_t count, RunTrack&& run_track) {
+  std::vector<Result> results;
+  std::size_t next = 0;
+  KN_SharedWork<std::size_t, Result> work(
+      [&] { return next < count ? std::optional(next++) : std::nullopt; },
+      [&](Result& result) { results.push_back(std::move(result)); });
+  work.run(static_cast<int32_t>(std::clamp<std::size_t>(op.tracks, 1, count)),
+           KN_TrackReport::Stretches, run_track);
+  return results;
 }
 
 }  // namespace
@@ -72,11 +53,13 @@ void KN_Buffer_Share_Work(
     for (std::size_t number = 0; number < count; ++number) work(op.context, number);
     return;
   }
-  Pieces pieces(count);
-  run_tracks(op, count, pieces, [&](int32_t) {
+  share<bool>(op, count, [&](int32_t, auto work_off) {
     const KN_TrackContext context(op.context);
     context->buffer.tolerance_override = op.context.buffer.tolerance_override;
-    for (std::size_t number = 0; pieces.take(number);) work(*context, number);
+    work_off([&](std::size_t number) {
+      work(*context, number);
+      return true;
+    });
   });
 }
 
@@ -95,17 +78,15 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
                          const KN_StretchTable& stretches, const KN_DrawStretch& draw,
                          const KN_BufferSink& sink, const KN_BandCheck* check) {
   if (stretches.empty()) return;
-  Pieces pieces(stretches.size());
-  struct Result {  // its taker's alone
+  struct Drawn {
     KN_KeptShapes bands;
-    int32_t last_arc = kFirstArcOfTrack;
+    int32_t last_arc;
   };
-  std::vector<Result> results(stretches.size());
   KN_BufferWriting writing = KN_Buffer_By_Parts(op);
   writing.host_numbers = false;
   if (kind == KN_FTYPE_AREA) writing.if_empty = {};  // the area itself is left
 
-  const auto run_track = [&](int32_t track) {
+  const auto run_track = [&](int32_t track, auto work_off) {
     const KN_TrackContext context(op.context);
     context->buffer.tolerance_override = op.context.buffer.tolerance_override;
     KN_WorkImage outlines(*context, op.graph);
@@ -121,19 +102,17 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
       return bands;
     };
     const auto passes = [&](KN_KeptShape& band) { return check->passes(track, band.feature()); };
-    for (std::size_t number = 0; pieces.take(number);) {
-      KN_KeptShapes& bands = results[number].bands;
-      bands = bands_of(stretches[number], draw);
+    work_off([&](std::size_t number) {
+      KN_KeptShapes bands = bands_of(stretches[number], draw);
       if (check && !std::ranges::all_of(bands, passes))
         bands = bands_of(stretches[number], check->draw_again);
-      results[number].last_arc = context->buffer.circle_counter;
-    }
+      return Drawn{std::move(bands), context->buffer.circle_counter};
+    });
     const KN_LockGuard action(KN_ActionLock);
     op.context.buffer.counts += context->buffer.counts;
   };
-  run_tracks(op, stretches.size(), pieces, run_track);
 
-  for (auto& [bands, last_arc] : results) {
+  for (auto& [bands, last_arc] : share<Drawn>(op, stretches.size(), run_track)) {
     KN_Buffer_Number_Arcs(op, bands, last_arc);
     for (KN_KeptShape& band : std::exchange(bands, {})) {
       KN_Feature polygon = band.feature();

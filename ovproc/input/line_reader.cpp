@@ -1,7 +1,6 @@
 // The line readers of class images.
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 #include "ovproc/input/line_segments.h"
@@ -97,57 +96,15 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
 
 // --- Stretches ---
 
-// How many such steps lead from a value to the end of its range; 0 when it lies beyond.
-double steps_within(double from, double step, double low, double high) {
-  return step == 0 ? HUGE_VAL : std::max(0.0, ((step < 0 ? low : high) - from) / step);
-}
-
-// Moves a line's end outwards by the length of its last segment and a further distance, but not out
-// of the run's extent: beyond that the grid may end.
-OvCoord moved_out(const OvCoord& end, const OvCoord& neighbour, double further,
-                  const OvCoordXY& extent) {
-  const double dx = end.x - neighbour.x, dy = end.y - neighbour.y;
-  const double length = std::sqrt(dx * dx + dy * dy);
-  if (length == 0) return end;
-  const double steps =
-      std::min({1 + further / length, steps_within(end.x, dx, extent.xmin, extent.xmax),
-                steps_within(end.y, dy, extent.ymin, extent.ymax)});
-  return {end.x + steps * dx, end.y + steps * dy};
-}
-
-void move_vertex(OvFeatureRecord& record, int32_t vertex, const OvCoord& to) {
-  const OvCoordConversion& c = record.work.frame.mapping;
-  record.coords[vertex] = to;
-  record.points[vertex] = {ov_coord_x_to_grid(c, to.x), ov_coord_y_to_grid(c, to.y)};
-}
-
-// The record's window says which vertices lie along the line to be buffered on one side. What lies
-// before and behind is cut off by the ends of the neighbouring segments, moved outwards where the
-// buffer is to have no end of its own. A record without a window is all stretch.
+// The record's window says which vertices lie along the line to be buffered on one side, with the
+// ways out at both ends. A closed stretch needs none. A record without a window is all stretch.
 int32_t choose_stretch(OvFeatureRecord& record, LineRange& range) {
   const int32_t start = record.window_start, end = record.window_end;
   if (start == 0 && end == 0) return choose_all(record, range);
   if (start < 1 || end <= start || end > record.vertex_count) return OV_CHANNEL_RECORD;
-
-  const KN_ContextBuffer& buffer = ov_context(record.work)->buffer;
-  const bool geodesic = record.work.params->request.BufferDistanceSet;
-  const std::vector<OvCoord>& coords = record.coords;
-  if (end - start >= 3 && !geodesic && buffer.start_switch && buffer.end_switch &&
-      coords[start] == coords[end - 2]) {
-    range = {start, end - 2, {}};
-    return 0;
-  }
-  range = {start - 1, end - 1, {}};
-  const bool left = buffer.side == KN_OPTION_SIDE_LEFT;
-  const bool keeps_start = left ? buffer.end_switch : buffer.start_switch;
-  const bool keeps_end = left ? buffer.start_switch : buffer.end_switch;
-  const OvCoordXY& extent = record.work.frame.mapping.xy;
-  const OvCoord first =
-      moved_out(coords[start - 1], coords[start], buffer.start_switch ? buffer.length : 0, extent);
-  const OvCoord last =
-      moved_out(coords[end - 1], coords[end - 2], buffer.end_switch ? buffer.length : 0, extent);
-  if (!keeps_start) move_vertex(record, range.first, first);
-  if (!keeps_end) move_vertex(record, range.last, last);
+  const bool closed = end - start >= 3 && !record.work.params->request.BufferDistanceSet &&
+                      record.coords[start] == record.coords[end - 2];
+  range = closed ? LineRange{start, end - 2, {}} : LineRange{start - 1, end - 1, {}};
   return 0;
 }
 

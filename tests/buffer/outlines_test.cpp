@@ -147,14 +147,17 @@ TEST_F(OutlinesTest, AStretchHasTheHeightsAndSourcesOfItsOwnVertices) {
   const KN_OperationSlot results(inside(), KN_ChannelCache_First_Free_Slot(inside()));
   const auto request = KN_New_Request(inside());
   KN_Request_Setup(*request, KN_Setup::Buffer_Lines_Raw, {.images = {&*image}});
-  ASSERT_EQ(KN_Request_Run_Buffer_Lines(*request, 2, 1, kLeft, kFlat, {2, 3, 2}), KN_OK);
+  OvBufferLineResult result;
+  ASSERT_EQ(Ovproc_Buffer_Lines(request->control, 2, 1, OvBufferSide::left, OvBufferEnd::flat,
+                                {2, 3, 2}, result),
+            0);
   KN_Write_Buffer_Outlines(*KN_New_Writer(*request, *image), {output, true, false}, {},
                            KN_METHODS_FROM_SOURCE,
                            [&](KN_Feature& line) { KN_Class_Add_Feature(&output, &line); });
   const Feature& written = new_lines.features.begin()->second;
   EXPECT_EQ(draw(written), " (20 52 102, 30 52 103, 30 50 103, 20 50 102, 20 52 102)");
   EXPECT_EQ(written.parentage, (std::vector{1, 3, 1, 13}));
-  EXPECT_EQ(inside().buffer.length, 2);
+  EXPECT_EQ(result.distance, 2);
 }
 
 }  // namespace

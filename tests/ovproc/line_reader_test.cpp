@@ -206,33 +206,18 @@ TEST_F(LineReader, ReadsLinesAmongAreasTwice) {
 TEST_F(LineReader, Stretches) {
   struct Case {
     int32_t window_start, window_end;
-    KN_OPTION side;
-    bool start_switch, end_switch;
     std::vector<int64_t> xs;  // of the line's vertices; empty: refused
-    double extent_ends = 200;
   };
-  const KN_OPTION full = KN_OPTION_SIDE_FULL, left = KN_OPTION_SIDE_LEFT;
-  const Case cases[] = {
-      {0, 0, full, false, false, {100, 110, 120, 130, 140, 150}},
-      {2, 5, full, true, true, {110, 120, 130, 140}},
-      {2, 5, full, false, true, {100, 120, 130, 140}},
-      {2, 5, left, true, false, {93, 120, 130, 140}},
-      {2, 3, full, false, false, {100, 130}},
-      {2, 3, full, false, false, {100, 126}, 126},
-      {0, 4, full, true, true, {}},
-      {4, 4, full, true, true, {}},
-      {2, 7, full, true, true, {}},
-  };
+  const Case cases[] = {{0, 0, {100, 110, 120, 130, 140, 150}},
+                        {2, 5, {110, 120, 130, 140}},
+                        {0, 4, {}},
+                        {4, 4, {}},
+                        {2, 7, {}}};
   TestRecord record;
   for (double x = 100; x <= 150; x += 10) record.vertices.push_back({x, 10});
-  context.buffer.length = 7;
   for (const Case& c : cases) {
     record.window_start = c.window_start;
     record.window_end = c.window_end;
-    work.frame.mapping.xy.xmax = c.extent_ends;
-    context.buffer.side = c.side;
-    context.buffer.start_switch = c.start_switch;
-    context.buffer.end_switch = c.end_switch;
     params.layer_count = 0;
     start();
     SCOPED_TRACE(testing::Message() << c.window_start << " to " << c.window_end);
@@ -249,7 +234,6 @@ TEST_F(LineReader, Stretches) {
 
 // Between its neighbours a closed stretch needs no ends.
 TEST_F(LineReader, ClosedStretch) {
-  context.buffer.start_switch = context.buffer.end_switch = true;
   const int32_t layer =
       add_layer(kImage, {{.vertices = {{0, 9}, {10, 10}, {20, 10}, {20, 20}, {10, 10}, {20, 10}},
                           .window_start = 1,
