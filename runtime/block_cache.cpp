@@ -24,16 +24,18 @@ constexpr std::size_t kSmallestCached = 262144;
 constexpr std::size_t kCachedBytes = 524288;  // room of every cached block, whatever was asked for
 constexpr int kSlots = 100;
 
+constexpr std::size_t kLine = 64;  // of the processor's caches: records that fill one lie in one
+
 struct Region;
 
 // Lies in front of each block.
-struct alignas(16) Header {
+struct alignas(kLine) Header {
   Region* region;          // null for blocks of other sizes than the cached ones
   Header* next = nullptr;  // among the region's blocks that came back
 };
 
 // Lies at the start of its memory.
-struct alignas(16) Region {
+struct alignas(kLine) Region {
   Region* next;
   Header* returned = nullptr;
   int cut = 0;   // blocks made so far
@@ -126,7 +128,8 @@ const Region* oldest_region() {
 
 void* KN_Block_Alloc(std::size_t size) {
   if (size < kSmallestCached || size > kCachedBytes) {
-    void* memory = std::malloc(sizeof(Header) + size);
+    const std::size_t lines = (sizeof(Header) + size + kLine - 1) / kLine;
+    void* memory = std::aligned_alloc(kLine, lines * kLine);
     return memory ? new (memory) Header{nullptr} + 1 : nullptr;
   }
   Header* header = take_cached();

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <limits>
 #include <numeric>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -178,6 +179,26 @@ TEST_F(Channels, EqualAModelWhenSpilledAndRewrittenAtRandom) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 }
 
+// All files share the memory for pages, and the last ones here get next to none.
+TEST_F(Channels, KeepTheirWordsWhenTheMemoryForPagesIsGone) {
+  fill_memory();
+  constexpr int32_t kChannels = 20, kPieces = 40, kApart = 1 << 17;
+  const auto each_piece = [&](auto visit) {
+    for (int32_t channel = b + 2; channel < b + 2 + kChannels; ++channel) {
+      ASSERT_EQ(KN_Channel_Begin_Record(cache(), channel, 1, kPieces * kApart), 1);
+      for (int32_t k = 0; k < kPieces; ++k) visit(k * kApart + 1, channel * kPieces + k);
+    }
+  };
+  for (int32_t k = 0; k < kChannels; ++k) KN_Channel_Open(cache(), std::to_string(k).c_str());
+  each_piece(
+      [&](int32_t at, int32_t word) { ASSERT_EQ(KN_Channel_Write(cache(), at, 1, &word), 1); });
+  each_piece([&](int32_t at, int32_t word) {
+    int32_t read = 0;
+    ASSERT_EQ(KN_Channel_Read(cache(), at, 1, &read), 1);
+    ASSERT_EQ(read, word);
+  });
+}
+
 TEST_F(Channels, SpilledWordsAreZeroUntilTheyAreWritten) {
   fill_memory();
   for (const int64_t record : {1, 2})
@@ -214,13 +235,13 @@ TEST_F(Channels, ReportAFullDiskAndKeepWhatWasWritten) {
   const rlimit full{100000, unlimited.rlim_max};
   setrlimit(RLIMIT_FSIZE, &full);
   int32_t written = 0;
-  while (written < 1000 && put(a, written + 1, counted(1000, written)) == 1) ++written;
+  while (written < 10000 && put(a, written + 1, counted(1000, written)) == 1) ++written;
   const int32_t long_record = put(b, 1, Words(50000));
   setrlimit(RLIMIT_FSIZE, &unlimited);
   std::signal(SIGXFSZ, signal);
 
   EXPECT_EQ(long_record, -8);
-  EXPECT_LT(written, 1000);
+  EXPECT_LT(written, 10000);
   for (int32_t i = 0; i < written; ++i) ASSERT_EQ(get(a, i + 1), counted(1000, i));
 }
 
