@@ -121,12 +121,12 @@ void relate(const Layer& first, const Layer& second) {
 
 // ---- Features that lie apart, as most do
 
-// Every ring at half its size.
+// Every ring at five sixths of its size.
 Layer buildings_on(Layer parcels) {
   for (Ring& ring : parcels) {
     const Vertex corner = ring.front(), opposite = ring[ring.size() / 2];
     const Vertex middle{(corner.x + opposite.x) / 2, (corner.y + opposite.y) / 2};
-    for (Vertex& at : ring) at = {(at.x + middle.x) / 2, (at.y + middle.y) / 2};
+    for (Vertex& at : ring) at = {(5 * at.x + middle.x) / 6, (5 * at.y + middle.y) / 6};
   }
   return parcels;
 }
