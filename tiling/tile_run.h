@@ -4,8 +4,8 @@
 // loaded into images of their own and the tile's rectangle into a third, which confines the run. A
 // tile whose input can give no result under the overlay's type ends without a run.
 //
-// Where a line runs along a border, the tile looks once more at a strip across it, and hands what it
-// finds to the seam as spare pieces (writers/tiled_elements.h).
+// Where a line runs along a border, the tile looks once more at a strip across it, and hands what
+// it finds to the seam as spare pieces (writers/tiled_elements.h).
 //
 // A driver describes its run once and gives the steps made of it to the tile loop. They refer to
 // the description, and throw their failures for the loop to judge.

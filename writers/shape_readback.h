@@ -14,8 +14,8 @@
 
 using KN_ShapeWords = std::vector<int32_t>;
 
-// The parts of all records of a channel (".poly", ".reg" or ".rte"). Where heights are spread, equal
-// ones of one visit of a vertex come once, unless the run keeps upright lines.
+// The parts of all records of a channel (".poly", ".reg" or ".rte"). Where heights are spread,
+// equal ones of one visit of a vertex come once, unless the run keeps upright lines.
 KN_ShapeWords KN_ResultWriter_Read_Polygon_Shape(KN_ResultWriter& writer, const char* suffix,
                                                  uint32_t type);
 

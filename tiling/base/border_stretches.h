@@ -6,11 +6,12 @@
 #include "tiling/base/output_store.h"
 
 // Leaves out of each line piece what others cover, if these come from the same line and from tiles
-// with lower ids, and run the same way, hardly beyond the graph's tolerance. Their other sources may
-// differ: within the tolerance either tile is right about the areas beside a stretch, and about the
-// lines that run along it. A stretch of several lines is left out only if each of them has it from
-// elsewhere. One that a line runs twice comes as often as in the tile that has it more often. The
-// same goes for an upright line, which has no length. Only the geometry is compared, never the tags.
+// with lower ids, and run the same way, hardly beyond the graph's tolerance. Their other sources
+// may differ: within the tolerance either tile is right about the areas beside a stretch, and about
+// the lines that run along it. A stretch of several lines is left out only if each of them has it
+// from elsewhere. One that a line runs twice comes as often as in the tile that has it more often.
+// The same goes for an upright line, which has no length. Only the geometry is compared, never the
+// tags.
 //
 // Of a spare part only those stretches are left that no other part of the line comes near: each
 // tile has moved them to its neighbour's side.
