@@ -171,6 +171,12 @@ TEST(LinesAtTileBorders, AreKeptWhereTheyRunAlongABorder) {
        KN_OPTION_PLANAR,
        {{{19.98, 10.02}, {10.0005, 9.994}}, {{13.03151683, 10.0007}, {9.997, 9.9995}}},
        {{{0.02, 10}, {13.84170063, 9.99986}}, {{10.005, 0.02}, {10.003, 9.998}}}},
+      // Where they run together, the second line has the direction of the first.
+      {{0, 0, 20, 20},
+       4,
+       KN_OPTION_PLANAR,
+       {{{17.25275608, 7.4989}, {4.761849976, 7.4978}}, {{7.4993, 7.506}, {9.84764763, 7.4988}}},
+       {}},
   };
   const auto layer_of = [](const std::vector<Part>& lines) {
     dense::Layer layer{KN_CLASS_LINES};

@@ -177,6 +177,13 @@ struct Segment {
   bool ends_part() const { return from == &part->vertices.front() || to == &part->vertices.back(); }
 };
 
+// A segment as it lies along another one.
+struct Cover {
+  const Segment* segment;
+  const Vertex *from, *to;
+  KN_PieceEnds ends;
+};
+
 // The segments of a line's pieces that may lie on a border. With spare ones among them, all.
 class BorderSegments {
  public:
@@ -184,9 +191,10 @@ class BorderSegments {
       : reach_(reach), tree_(gather(pieces)) {}
 
   // Those that overlap a segment and go before it, in the order in which they begin. Only a spare
-  // segment lies beyond its own tile, where others can have any stretch of it.
-  std::vector<const Segment*> covers(const Segment& segment) {
-    std::vector<const Segment*> covers;
+  // segment lies beyond its own tile, where others can have any stretch of it, and in the direction
+  // of another line that runs along.
+  std::vector<Cover> covers(const Segment& segment) {
+    std::vector<Cover> covers;
     const Axis axis(*segment.from, *segment.to);
     const KN_Mbr box = box_of(*segment.from, *segment.to);
     const bool is_spare = segment.part->ends.is_spare;
@@ -196,17 +204,21 @@ class BorderSegments {
       const Segment& other = segments_[position];
       if (!yields(*segment.part, *other.part)) continue;
       if (!is_spare && !may_lie_on_border(other)) continue;
-      const double first = std::max(axis.along(*segment.from), axis.along(*other.from));
-      const double last = std::min(axis.along(*segment.to), axis.along(*other.to));
+      Cover cover{&other, other.from, other.to, other.part->ends};
+      if (is_spare && axis.along(*cover.to) < axis.along(*cover.from)) {
+        std::swap(cover.from, cover.to);
+        std::swap(cover.ends.first, cover.ends.last);
+      }
+      const double first = std::max(axis.along(*segment.from), axis.along(*cover.from));
+      const double last = std::min(axis.along(*segment.to), axis.along(*cover.to));
       if (first >= last) continue;
       // Along a slanted segment half as far as tiles may differ, for a line can pass beside itself.
       if (axis.across(KN_Mbr_Union(box, box_of(*other.from, *other.to))) <= reach_ ||
           (last - first > reach_ &&
            gap(axis, segment, other, first) + gap(axis, segment, other, last) <= reach_))
-        covers.push_back(&other);
+        covers.push_back(cover);
     }
-    std::ranges::stable_sort(covers, {},
-                             [&](const Segment* one) { return axis.along(*one->from); });
+    std::ranges::stable_sort(covers, {}, [&](const Cover& one) { return axis.along(*one.from); });
     return covers;
   }
 
@@ -307,14 +319,14 @@ class Cutter {
   void pass(const Segment& segment, BorderSegments& border) {
     const Axis axis(*segment.from, *segment.to);
     const Vertex* at = segment.from;
-    for (const Segment* cover : border.covers(segment)) {
+    for (const Cover& cover : border.covers(segment)) {
       const double reached = axis.along(*at);
-      const double first = std::max(reached, axis.along(*cover->from));
-      const double last = std::min(axis.along(*segment.to), axis.along(*cover->to));
-      if (first >= last || !border.take(*cover, whole_, first, last)) continue;
-      if (first > reached) keep(*at, *cover->from, border);
-      leave_out(cover->part->ends);
-      at = cover->to;
+      const double first = std::max(reached, axis.along(*cover.from));
+      const double last = std::min(axis.along(*segment.to), axis.along(*cover.to));
+      if (first >= last || !border.take(*cover.segment, whole_, first, last)) continue;
+      if (first > reached) keep(*at, *cover.from, border);
+      leave_out(cover.ends);
+      at = cover.to;
     }
     if (at == segment.from || axis.along(*at) < axis.along(*segment.to))
       keep(*at, *segment.to, border);
