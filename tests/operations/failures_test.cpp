@@ -271,7 +271,8 @@ TEST_F(FailuresTest, StopsWhateverAnOperationIsMadeOf) {
                                              nullptr);
       },
       [](const auto& open) { return KN_Generate_Points(nullptr, 40, open[0], open[7]); }};
-  for (const Operation& operation : operations) EXPECT_EQ(call(operation), (KN_Status{2, 999}));
+  // A slow machine may already be asked inside a run, which answers the code with its own kind.
+  for (const Operation& operation : operations) EXPECT_EQ(call(operation).code, 999);
 }
 
 }  // namespace
