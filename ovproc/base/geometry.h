@@ -22,6 +22,9 @@ struct OvBox {
   constexpr bool meets(const OvBox& other) const {
     return xmax >= other.xmin && xmin <= other.xmax && ymax >= other.ymin && ymin <= other.ymax;
   }
+  constexpr bool holds(const OvPoint& p) const {
+    return xmin <= p.x && p.x <= xmax && ymin <= p.y && p.y <= ymax;
+  }
   constexpr OvBox grown(int64_t by) const { return {xmin - by, xmax + by, ymin - by, ymax + by}; }
   constexpr OvBox united(const OvBox& other) const {
     return {std::min(xmin, other.xmin), std::max(xmax, other.xmax), std::min(ymin, other.ymin),

@@ -85,23 +85,28 @@ void link_half(OvWorkArea& work, OvStorePlace place, OvHalfSegment& half, OvEnd&
   half.part_end = end.part_end;
   half.end_piece = end.end_piece;
   ov_index_insert(work.pools, work.store, place, end.at, &half);
+  work.store.recent.at(end.at) = &half;
+}
+
+// Makes a record that of the newest segment, which has no ends and lists yet.
+void start_block(const OvWorkArea& work, OvSegmentBlock& block, const OvSides& sides) {
+  block = {};
+  block.first.partner = &block.second;
+  block.second.partner = &block.first;
+  block.first.segment = block.second.segment = &block.record;
+  block.first.half = 1;
+  block.second.half = 2;
+  block.record.sequence = static_cast<uint32_t>(work.store.sequence);
+  block.record.number = sides.number;
+  block.record.kind = sides.kind;
+  block.record.sequence_flag = sides.sequence_flag;
+  block.record.selected_right = sides.selected_right;
 }
 
 OvSegmentBlock* new_block(OvWorkArea& work, const OvSides& sides) {
   OvSegmentBlock* block = ov_take<OvSegmentBlock>(work.pools, OV_POOL_HALF_SEGMENT);
-  *block = {};
-  OvSegmentRecord& record = block->record;
-  block->first.partner = &block->second;
-  block->second.partner = &block->first;
-  block->first.segment = block->second.segment = &record;
-  block->first.half = 1;
-  block->second.half = 2;
-  record.own = ov_classlist_clone(work.pools, sides.own);
-  record.sequence = static_cast<uint32_t>(work.store.sequence);
-  record.number = sides.number;
-  record.kind = sides.kind;
-  record.sequence_flag = sides.sequence_flag;
-  record.selected_right = sides.selected_right;
+  start_block(work, *block, sides);
+  block->record.own = ov_classlist_clone(work.pools, sides.own);
   return block;
 }
 
@@ -110,20 +115,43 @@ OvHalfSegment* insert(OvWorkArea& work, OvNewSegment segment) {
   const OvHalfOrder::End second{segment.second.at, segment.second.serial, segment.second.vertex};
   const uint32_t sequence = static_cast<uint32_t>(work.store.sequence);
 
-  const auto [first_leaf, second_leaf] = ov_store_leaves_of(work.store, first.at, second.at);
   const OvHalfOrder first_order{first, second, 1, sequence};
-  const OvStorePlace first_place = ov_store_find_place(work.store, first_order, first_leaf);
+  const OvHalfOrder second_order{second, first, 2, sequence};
+  const OvStorePlace first_place = ov_store_find_place(work.store, first_order);
   if (OvHalfSegment* stored = ov_store_find_equal(first_place, first_order)) {
     ov_store_merge(work, stored, segment);
     return nullptr;
   }
   OvSegmentBlock* block = new_block(work, segment.sides);
   link_half(work, first_place, block->first, segment.first);
-  link_half(work, ov_store_find_place(work.store, {second, first, 2, sequence}, second_leaf),
-            block->second, segment.second);
+  link_half(work, ov_store_find_place(work.store, second_order), block->second, segment.second);
 
   ov_class_record_attach(work.pools, &block->first, segment.sides, nullptr);
   return &block->first;
+}
+
+OvHalfOrder::End order_of(const OvVertex& vertex) {
+  return {vertex.at, vertex.serial, &vertex};
+}
+
+// Puts a half at the place of another one, with all that it knows of its end.
+void take_place(OvHalfSegment& half, const OvStorePlace& place, const OvHalfSegment& from) {
+  half.vertex = from.vertex;
+  half.end_piece = from.end_piece;
+  half.leaf = place.leaf;
+  half.slot = static_cast<uint8_t>(place.slot);
+  place.leaf->items[place.slot].half = &half;
+}
+
+// Whoever takes a segment mostly puts others back between its ends.
+void remove_half(OvWorkArea& work, const OvHalfSegment& half) {
+  OvHalfSegment*& recent = work.store.recent.at(half.at());
+  if (OvHalfSegment* neighbour = ov_index_neighbour(&half)) {
+    recent = neighbour;
+  } else if (recent == &half) {
+    recent = nullptr;
+  }
+  ov_index_remove(work.pools, work.store, &half);
 }
 
 }  // namespace
@@ -161,6 +189,7 @@ void ov_yskip_init_bones(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const bool checks_elements = params.markers.checks_elements;
   work.store.root = nullptr;
+  work.store.recent = {};
   work.store.levels = work.store.leaves = 0;
   work.store.last_whole_pass = 0;
   work.store.rules = {
@@ -222,10 +251,56 @@ OvTakenSegment ov_store_take_segment(OvWorkArea& work, OvHalfSegment* half) {
   taken.sides.kind = record.kind;
   taken.sides.sequence_flag = record.sequence_flag;
 
-  ov_index_remove(pools, work.store, half);
-  ov_index_remove(pools, work.store, &second);
+  remove_half(work, *half);
+  remove_half(work, second);
   ov_give_back(pools, OV_POOL_HALF_SEGMENT, half);
   return taken;
+}
+
+OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEnd& at) {
+  OvStore& store = work.store;
+  const OvHalfSegment old_first = *first, old_second = *first->partner;
+  if (!ov_point_before(old_first.at(), at.at) || !ov_point_before(at.at, old_second.at())) {
+    return nullptr;
+  }
+  const OvHalfOrder::End low = order_of(*old_first.vertex), high = order_of(*old_second.vertex),
+                         middle{at.at, at.serial, nullptr};
+  const uint32_t sequence = static_cast<uint32_t>(store.sequence);  // of the last segment
+  const OvHalfOrder lower_first{low, middle, 1, sequence + 1};
+  const OvHalfOrder lower_second{middle, low, 2, sequence + 1};
+  const OvHalfOrder upper_first{middle, high, 1, sequence + 2};
+  const OvHalfOrder upper_second{high, middle, 2, sequence + 2};
+  const OvStorePlace first_place = ov_index_place(first),
+                     second_place = ov_index_place(first->partner);
+  if (!ov_store_keeps_place(first_place, lower_first) ||
+      !ov_store_keeps_place(second_place, upper_second) ||
+      ov_store_find_equal(first_place, lower_first) ||
+      ov_store_find_equal(ov_store_find_place(store, upper_first), upper_first)) {
+    return nullptr;
+  }
+
+  OvSegmentBlock& lower = *reinterpret_cast<OvSegmentBlock*>(first);
+  const OvSegmentRecord record = lower.record;
+  const OvSides sides{.own = record.own,
+                      .number = record.number,
+                      .kind = record.kind,
+                      .sequence_flag = record.sequence_flag};
+  count_segment(work);
+  start_block(work, lower, sides);
+  lower.record.own = record.own;
+  take_place(lower.first, first_place, old_first);
+  count_segment(work);
+  OvSegmentBlock& upper = *new_block(work, sides);
+  take_place(upper.second, second_place, old_second);
+  store.recent.at(old_second.at()) = &upper.second;
+  lower.record.classes = upper.record.classes = record.classes;
+  ++record.classes->uses;
+
+  const uint16_t tag = first_place.tag();
+  link_half(work, ov_store_find_place(store, lower_second), lower.second, at);
+  link_half(work, ov_store_find_place(store, upper_first), upper.first, at);
+  ov_index_place(&lower.second).tag() = ov_index_place(&upper.first).tag() = tag;
+  return &upper.first;
 }
 
 void ov_store_drop_taken(OvWorkArea& work, OvTakenSegment& taken) {

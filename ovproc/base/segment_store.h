@@ -20,6 +20,7 @@
 #include "ovproc/base/class_list.h"
 #include "ovproc/base/geometry.h"
 #include "ovproc/base/pools.h"
+#include "ovproc/base/recent_halves.h"
 #include "ovproc/base/vertex_attrs.h"
 
 struct OvWorkArea;
@@ -140,6 +141,7 @@ struct OvStore {
   OvStoreNode* root;  // null on an empty store
   int32_t levels;     // of the index
   int32_t leaves;
+  OvRecentHalves recent;
   uint32_t seed;  // of the level generator
   OvStoreRules rules;
 };
@@ -213,6 +215,12 @@ struct OvTakenSegment {
 };
 OvTakenSegment ov_store_take_segment(OvWorkArea& work, OvHalfSegment* half);
 void ov_store_drop_taken(OvWorkArea& work, OvTakenSegment& taken);
+
+// Cuts a segment at a point between its ends where it lies, which is faster than to take it and put
+// two pieces back, and comes to the same. It is the first piece from then on; the first half of the
+// second one is returned. Null, and nothing has changed, where a piece belongs at another place in
+// the store or equals a stored segment.
+OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEnd& at);
 
 // The half beside a half in store order; null past the ends of the store.
 OvHalfSegment* ov_yskip_next(OvWorkArea& work, const OvHalfSegment* half);

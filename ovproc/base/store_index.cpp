@@ -137,6 +137,14 @@ OvStorePlace ov_index_place(const OvHalfSegment* half) {
   }
 }
 
+OvHalfSegment* ov_index_neighbour(const OvHalfSegment* half) {
+  const auto [leaf, slot] = ov_index_place(half);
+  for (const int32_t beside : {slot - 1, slot + 1})
+    if (beside >= 0 && beside < leaf->count && leaf->keys[beside] == leaf->keys[slot])
+      return leaf->items[beside].half;
+  return nullptr;
+}
+
 bool ov_index_before(const OvHalfSegment* a, const OvHalfSegment* b) {
   auto [node_a, slot_a] = ov_index_place(a);
   auto [node_b, slot_b] = ov_index_place(b);

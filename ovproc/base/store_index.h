@@ -62,6 +62,9 @@ struct OvStorePlace {
 
 OvStorePlace ov_index_place(const OvHalfSegment* half);
 
+// Another half at the same point, as far as its leaf can tell; or null.
+OvHalfSegment* ov_index_neighbour(const OvHalfSegment* half);
+
 // Whether one half lies before another one.
 bool ov_index_before(const OvHalfSegment* a, const OvHalfSegment* b);
 

@@ -46,14 +46,9 @@ int32_t count_below(const OvStoreNode& node, OvStoreKey key) {
   return below;
 }
 
-// How many of a node's entries precede the half. Only those at its own point are looked at.
-int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrder& half) {
-  int32_t low = count_below(node, key);
-  int32_t high = low;
-  while (high < node.count && node.keys[high] == key) {
-    __builtin_prefetch(node.items[high].half);
-    ++high;
-  }
+// How many of a node's entries precede the half, given the run of those at its own point.
+int32_t count_preceding(const OvStoreNode& node, int32_t low, int32_t high,
+                        const OvHalfOrder& half) {
   while (low < high) {
     const int32_t middle = (low + high) / 2;
     const OvHalfSegment* stored =
@@ -67,9 +62,46 @@ int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrd
   return low;
 }
 
+int32_t count_preceding(const OvStoreNode& node, OvStoreKey key, const OvHalfOrder& half) {
+  const int32_t low = count_below(node, key);
+  int32_t high = low;
+  while (high < node.count && node.keys[high] == key) {
+    __builtin_prefetch(node.items[high].half);
+    ++high;
+  }
+  return count_preceding(node, low, high, half);
+}
+
 // No child before this one holds a half at the point.
 OvStoreNode* child_towards(const OvStoreNode& node, OvStoreKey point) {
   return node.items[std::max(count_below(node, point) - 1, 0)].child;
+}
+
+// The first leaf that may hold halves at a point.
+OvStoreNode* leaf_of(const OvStore& store, OvStoreKey point) {
+  OvStoreNode* node = store.root;
+  for (int32_t level = store.levels; level > 1; --level) {
+    node = child_towards(*node, point);
+    ov_fetch(node, sizeof(OvStoreNode));
+  }
+  return node;
+}
+
+// Whether more halves at the point of some in a leaf, from `low` to `high`, lie in another leaf.
+bool others_lie_beside(const OvStoreNode& leaf, int32_t low, int32_t high, OvStoreKey point) {
+  const OvStoreNode *previous = leaf.previous, *next = leaf.next;
+  return (low == 0 && previous && previous->keys[previous->count - 1] == point) ||
+         (high == leaf.count && next && next->keys[0] == point);
+}
+
+// Where the halves at one point fill several leaves.
+OvStorePlace search_from_root(const OvStore& store, OvStoreKey key, const OvHalfOrder& half) {
+  OvStoreNode* node = store.root;
+  while (!node->leaf) {
+    const int32_t preceding = count_preceding(*node, key, half);
+    node = node->items[preceding > 0 ? preceding - 1 : 0].child;
+  }
+  return {node, count_preceding(*node, key, half)};
 }
 
 bool stays_at(const OvVertex& stored, const OvHalfOrder::End& end) {
@@ -83,34 +115,35 @@ bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b) {
       *a, {order_of(*b->vertex), order_of(*b->partner->vertex), b->half, b->segment->sequence});
 }
 
-// Both ways down are one loop, so that neither waits for the other's memory.
-OvLeafPair ov_store_leaves_of(const OvStore& store, const OvPoint& a, const OvPoint& b) {
-  const OvStoreKey key_a = ov_store_key(a), key_b = ov_store_key(b);
-  OvStoreNode *node_a = store.root, *node_b = store.root;
-  for (int32_t level = store.levels; level > 1; --level) {
-    node_a = child_towards(*node_a, key_a);
-    node_b = child_towards(*node_b, key_b);
-    ov_fetch(node_a, sizeof(OvStoreNode));
-    ov_fetch(node_b, sizeof(OvStoreNode));
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half) {
+  if (!store.root) return {nullptr, 0};
+  const OvStoreKey key = ov_store_key(half.near.at);
+  OvStorePlace place;
+  const OvHalfSegment* recent = store.recent.at(half.near.at);
+  if (recent && recent->at() == half.near.at) {
+    place = ov_index_place(recent);
+    while (place.slot > 0 && place.leaf->keys[place.slot - 1] == key) --place.slot;
+  } else {
+    place.leaf = leaf_of(store, key);
+    place.slot = count_below(*place.leaf, key);
   }
-  return {node_a, node_b};
+  const OvStoreNode& leaf = *place.leaf;
+  int32_t end = place.slot;
+  while (end < leaf.count && leaf.keys[end] == key) ++end;
+  if (others_lie_beside(leaf, place.slot, end, key)) return search_from_root(store, key, half);
+  return {place.leaf, count_preceding(leaf, place.slot, end, half)};
 }
 
-OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half, OvStoreNode* leaf) {
-  const OvStoreKey key = ov_store_key(half.near.at);
-  OvStoreNode* node = leaf && key < leaf->keys[leaf->count - 1] ? leaf : store.root;
-  if (!node) return {nullptr, 0};
-  while (!node->leaf) {
-    const int32_t preceding = count_preceding(*node, key, half);
-    node = node->items[preceding > 0 ? preceding - 1 : 0].child;
-  }
-  return {node, count_preceding(*node, key, half)};
+bool ov_store_keeps_place(const OvStorePlace& place, const OvHalfOrder& half) {
+  const OvStoreKey key = place.key();
+  OvStorePlace before = place, behind{place.leaf, place.slot + 1};
+  return (!ov_index_back(before) || before.key() != key || precedes(*before.half(), half)) &&
+         (!ov_index_stand(behind) || behind.key() != key || !precedes(*behind.half(), half));
 }
 
 OvStorePlace ov_store_first_from(const OvStore& store, OvStoreKey point) {
-  OvStoreNode* node = store.root;
-  while (!node->leaf) node = child_towards(*node, point);
-  OvStorePlace place{node, count_below(*node, point)};
+  OvStoreNode* leaf = leaf_of(store, point);
+  OvStorePlace place{leaf, count_below(*leaf, point)};
   ov_index_stand(place);
   return place;
 }

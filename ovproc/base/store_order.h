@@ -2,8 +2,6 @@
 
 // The order of half-segments, and the search for the place of a new one.
 
-#include <utility>
-
 #include "ovproc/base/segment_store.h"
 #include "ovproc/base/store_index.h"
 
@@ -19,15 +17,11 @@ struct OvHalfOrder {
   uint32_t sequence;
 };
 
-// The first leaves that may hold halves at two points, and starts to load them. In a large store
-// the search waits for memory most of its time; a segment's two searches then wait together.
-using OvLeafPair = std::pair<OvStoreNode*, OvStoreNode*>;
-OvLeafPair ov_store_leaves_of(const OvStore& store, const OvPoint& a, const OvPoint& b);
+// Behind all halves that precede it. Not from the root where a half has come lately to its point.
+OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half);
 
-// Behind all halves that precede it. A leaf found for its point shortens the search, as long as
-// nothing has been removed since.
-OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half,
-                                 OvStoreNode* leaf = nullptr);
+// Whether a stored half would keep its place if its segment led elsewhere.
+bool ov_store_keeps_place(const OvStorePlace& place, const OvHalfOrder& half);
 
 // The first half at a point or behind it. The frame sees to it that there is one.
 OvStorePlace ov_store_first_from(const OvStore& store, OvStoreKey point);

@@ -5,9 +5,6 @@
 
 namespace {
 
-// More than a crack test and the sums below can be off by rounding, on the largest grid.
-constexpr int64_t kRounding = 32;
-
 int64_t span_of(const OvBox& box) {
   return box.xmax - box.xmin + box.ymax - box.ymin;
 }
@@ -78,7 +75,7 @@ OvBundle ov_bundle_around(std::span<const OvBundle> parts) {
 }
 
 bool ov_bundle_is_clear_of(const OvBundle& one, const OvBundle& others, int64_t tolerance) {
-  const int64_t gap = tolerance + kRounding;
+  const int64_t gap = tolerance + kBundleRounding;
   for (const OvBox& hub : one.ends) {
     const OvBox* tips = other_end(others, hub);
     if (!tips) continue;

@@ -71,12 +71,25 @@ void ov_chain_gather(KN_PoolSet& pools, OvCellChain& chain);
 class OvChainSearch {
  public:
   void start(const OvPoint& lower, const OvPoint& upper, int64_t within) {
+    lower_ = lower;
+    upper_ = upper;
     segment_ = ov_bundle_of(lower, upper);
     near_ = segment_.box().grown(within);
     within_ = within;
   }
   bool may_find(const OvBundle& bundle) const {
     return near_.meets(bundle.box()) && !ov_bundle_is_clear_of(segment_, bundle, within_);
+  }
+
+  // The same for one segment. Most lie off, or share an end and lead away from it, which shows at
+  // once.
+  bool may_find(const OvHalfSegment& first) const {
+    const OvPoint &lower = first.at(), &upper = first.partner->at();
+    if (lower.y > near_.ymax || upper.y < near_.ymin) return false;
+    const auto [left, right] = std::minmax(lower.x, upper.x);
+    if (left > near_.xmax || right < near_.xmin) return false;
+    return !leads_away(lower, upper, {left, right, lower.y, upper.y}) &&
+           !ov_bundle_is_clear_of(segment_, ov_bundle_of(lower, upper), within_);
   }
 
   // Those of a tree one by one, newest first; null after the last.
@@ -91,6 +104,18 @@ class OvChainSearch {
     bool operator<(const Way& other) const { return newest < other.newest; }
   };
 
+  // Whether a segment has an end in common with this one, and neither's other end lies near the
+  // other one's box.
+  bool leads_away(const OvPoint& lower, const OvPoint& upper, const OvBox& box) const {
+    const bool above = lower == upper_, below = upper == lower_;
+    if (!above && !below && lower != lower_ && upper != upper_) return false;
+    const OvPoint& tip = above || lower == lower_ ? upper : lower;
+    const OvPoint& own_tip = below || lower == lower_ ? upper_ : lower_;
+    const int64_t gap = within_ + kBundleRounding;
+    return !segment_.box().grown(gap).holds(tip) && !box.grown(gap).holds(own_tip);
+  }
+
+  OvPoint lower_{}, upper_{};
   OvBundle segment_{};
   OvBox near_{};
   int64_t within_ = 0;
@@ -110,8 +135,7 @@ bool ov_chain_visit(KN_PoolSet& pools, OvCellChain& chain, OvChainSearch& search
     OvHalfSegment* half = link->half;
     link = link->next;
     ++passed;
-    if (search.may_find(ov_bundle_of(half->at(), half->partner->at())) && !visit(half))
-      return false;
+    if (search.may_find(*half) && !visit(half)) return false;
   }
   const bool is_long = passed - before > kLong;
   if (link) {

@@ -1,7 +1,7 @@
 // One sweep through the store from bottom to top. Each segment is tested against those met before
-// it in the cells of its corridor, then joins them there. A segment that is cut leaves the store,
-// and its pieces come into the same sweep. Every segment is tested once in a pass, also when the
-// sweep has gone back over it.
+// it in the cells of its corridor, then joins them there. The pieces of a segment that is cut come
+// into the same sweep. Every segment is tested once in a pass, also when the sweep has gone back
+// over it.
 //
 // Each cut of a segment costs as much as its corridor is long. A long segment that many short ones
 // cut, piece by piece from one end, would take quadratic time. So long segments wait until all
@@ -113,7 +113,7 @@ void cut_twin(CrackPass& pass, OvHalfSegment* twin, const OvCrackSegment& by,
   OvCrackSegment ends;
   ov_store_segment_ends(pass.work, twin, ends);
   const OvSplitList points =
-      ov_crack_split_points(pass.work.store, pass.findings, ends, by, crossing);
+      ov_crack_split_points(pass.work.store.serial, pass.findings, ends, by, crossing);
   cut(pass, twin, points);
 }
 
@@ -153,7 +153,7 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   OvCrossingPoint crossing = find_crossing(pass, other_ends);
   const int64_t unstable = pass.findings.unstable;
   const OvSplitList on_other =
-      ov_crack_split_points(store, pass.findings, other_ends, pass.ends, crossing);
+      ov_crack_split_points(store.serial, pass.findings, other_ends, pass.ends, crossing);
   if (on_other.count > 0) {
     leave_cells(pass, *other);
     cut_twins(pass, other, crossing);
@@ -162,7 +162,7 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
     pass.split = true;
   }
   const OvSplitList on_this =
-      ov_crack_split_points(store, pass.findings, pass.ends, other_ends, crossing);
+      ov_crack_split_points(store.serial, pass.findings, pass.ends, other_ends, crossing);
   if (on_this.count == 0) {
     // What neither is cut for, another pass must look at.
     if (on_other.count == 0 && pass.findings.unstable != unstable)

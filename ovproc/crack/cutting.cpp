@@ -1,5 +1,9 @@
 #include "ovproc/crack/cutting.h"
 
+#include <span>
+
+#include "ovproc/base/store_parts.h"
+
 namespace {
 
 // The features to which new vertices on a segment belong: its own, without points.
@@ -13,39 +17,57 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
   if (points) ov_classlist_remove_layers(work.pools, classes, points);
 }
 
-void put_piece(OvWorkArea& work, OvEnd& from, OvEnd& to, const OvSides& sides, OvCrackWalk& walk) {
-  OvHalfSegment* half = ov_store_put_segment(work, from, to, sides);
-  if (half) walk.expect(half->is_first() ? half : half->partner);
+// The ends that a segment gets at the points inside it; answers how many. The lists are the sides'.
+int32_t make_ends(OvWorkArea& work, const OvHalfSegment& first, const OvSplitList& points,
+                  const OvSides& sides, const OvClassList* classes, OvEnd* ends) {
+  const OvVertex &from = *first.vertex, &to = *first.partner->vertex;
+  int32_t count = 0;
+  for (const OvSplitPoint& point : points) {
+    // A crossing can fall on an end, which stays as it is.
+    if (point.at == from.at || point.at == to.at) continue;
+    ends[count++] = {
+        .at = point.at,
+        .serial = point.serial,
+        .weight = point.weight,
+        .rank = static_cast<int32_t>(point.rank),
+        .classes = classes,
+        .attrs = ov_vattr_interpolate(work, from.attrs, to.attrs, sides, point.fraction)};
+  }
+  return count;
+}
+
+void replace(OvWorkArea& work, OvHalfSegment* first, std::span<OvEnd> ends, OvCrackWalk& walk) {
+  OvTakenSegment taken = ov_store_take_segment(work, first);
+  OvEnd start{.end_piece = taken.end_piece[0], .vertex = taken.vertex[0]};
+  const auto put_piece = [&](OvEnd& end) {
+    OvHalfSegment* half = ov_store_put_segment(work, start, end, taken.sides);
+    if (half) walk.expect(half->is_first() ? half : half->partner);
+    start = end;
+  };
+  for (OvEnd& end : ends) put_piece(end);
+  OvEnd last{.end_piece = taken.end_piece[1], .vertex = taken.vertex[1]};
+  put_piece(last);
+  ov_store_drop_taken(work, taken);
 }
 
 }  // namespace
 
 void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplitList& points,
                             OvCrackWalk& walk) {
-  walk.make_way(half);
-  OvTakenSegment taken = ov_store_take_segment(work, half);
-  const OvVertex& first = *taken.vertex[0];
-  OvVertex& last = *taken.vertex[1];
+  OvHalfSegment* first = half->is_first() ? half : half->partner;
+  walk.make_way(first);
+  const OvSides sides = ov_class_record_sides(*first->segment->classes);
   OvClassList classes{};
-  const bool classed = work.params->markers.per_feature && taken.sides.self;
-  if (classed) find_vertex_classes(work, taken.sides, classes);
+  const bool classed = work.params->markers.per_feature && sides.self;
+  if (classed) find_vertex_classes(work, sides, classes);
 
-  OvEnd start{.end_piece = taken.end_piece[0], .vertex = taken.vertex[0]};
-  for (const OvSplitPoint& point : points) {
-    // A crossing can fall on an end, which stays as it is.
-    if (point.at == first.at || point.at == last.at) continue;
-    OvEnd end{
-        .at = point.at,
-        .serial = point.serial,
-        .weight = point.weight,
-        .rank = static_cast<int32_t>(point.rank),
-        .classes = classed ? &classes : nullptr,
-        .attrs = ov_vattr_interpolate(work, first.attrs, last.attrs, taken.sides, point.fraction)};
-    put_piece(work, start, end, taken.sides, walk);
-    start = end;
+  OvEnd ends[OvSplitList::kRoom];
+  const int32_t count = make_ends(work, *first, points, sides, classed ? &classes : nullptr, ends);
+  if (OvHalfSegment* upper = count == 1 ? ov_store_cut_segment(work, first, ends[0]) : nullptr) {
+    walk.expect(first);
+    walk.expect(upper);
+  } else {
+    replace(work, first, {ends, static_cast<std::size_t>(count)}, walk);
   }
-  OvEnd end{.end_piece = taken.end_piece[1], .vertex = &last};
-  put_piece(work, start, end, taken.sides, walk);
   ov_classlist_clear(work.pools, classes);
-  ov_store_drop_taken(work, taken);
 }

@@ -39,10 +39,10 @@ void insert_sorted(const OvCrackSegment& target, OvSplitList& list, const OvSpli
 }
 
 // Both pieces bring the weight to their common vertex: each gives half.
-void add_point(OvStore& store, const OvCrackSegment& target, OvSplitList& list, const OvPoint& at,
-               double fraction, uint32_t rank) {
+void add_point(int32_t& last_serial, const OvCrackSegment& target, OvSplitList& list,
+               const OvPoint& at, double fraction, uint32_t rank) {
   const double weight = (1 - fraction) * target.weight1 + fraction * target.weight2;
-  const int32_t serial = target.serial1 != 0 ? --store.serial : 0;
+  const int32_t serial = target.serial1 != 0 ? --last_serial : 0;
   insert_sorted(target, list, {at, serial, weight * 0.5, fraction, rank});
 }
 
@@ -68,7 +68,7 @@ double length_of(OvCrackSegment& segment) {
 
 // An end on the target cuts it however near its ends: vertices that near need not merge, and the
 // segments would stay on each other. Equal products round alike, so that no such end is missed.
-bool add_touch(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
+bool add_touch(int32_t& last_serial, OvCrackFindings& findings, OvCrackSegment& target,
                const OvPoint& end, OvSplitList& list) {
   const Vector along = between(target.p1, target.p2), to_end = between(target.p1, end);
   if (to_end.x * along.y != to_end.y * along.x) return false;
@@ -76,13 +76,13 @@ bool add_touch(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target
   if (product <= 0 || product >= square) return false;
   findings.foot_split = true;
   ++findings.unstable;
-  add_point(store, target, list, end, product / square, target.rank);
+  add_point(last_serial, target, list, end, product / square, target.rank);
   return true;
 }
 
 // Cuts the target at the foot of an end that lies beside it; answers whether it does.
-bool add_foot(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target, const OvPoint& end,
-              OvSplitList& list) {
+bool add_foot(int32_t& last_serial, OvCrackFindings& findings, OvCrackSegment& target,
+              const OvPoint& end, OvSplitList& list) {
   const Vector along = between(target.p1, target.p2), to_end = between(target.p1, end);
   // Most ends lie far off; rounding takes a foot less than 2 units from the line.
   const double square = dot(along, along), product = dot(to_end, along);
@@ -95,21 +95,22 @@ bool add_foot(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
                      ov_round(static_cast<double>(target.p1.y) + s * unit.y)};
   if (!are_near(findings, end, foot)) return false;
   findings.foot_split = true;
-  add_point(store, target, list, foot, s / length, target.rank);
+  add_point(last_serial, target, list, foot, s / length, target.rank);
   return true;
 }
 
 }  // namespace
 
-OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
-                                  const OvCrackSegment& other, OvCrossingPoint& crossing) {
+OvSplitList ov_crack_split_points(int32_t& last_serial, OvCrackFindings& findings,
+                                  OvCrackSegment& target, const OvCrackSegment& other,
+                                  OvCrossingPoint& crossing) {
   OvSplitList list;
   bool ends_clear = true;
   for (const OvPoint& end : {other.p1, other.p2}) {
-    if (add_touch(store, findings, target, end, list)) {
+    if (add_touch(last_serial, findings, target, end, list)) {
       ends_clear = false;
     } else if (!findings.only_crossings) {
-      if (meets_end(findings, end, target) || add_foot(store, findings, target, end, list))
+      if (meets_end(findings, end, target) || add_foot(last_serial, findings, target, end, list))
         ends_clear = false;
     }
   }
@@ -124,7 +125,7 @@ OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvC
   crossing.state = OvCrossing::cut;
   const double length = length_of(target);
   const double s = dot(between(target.p1, crossing.at), between(target.p1, target.p2)) / length;
-  add_point(store, target, list, crossing.at, s / length, std::max(target.rank, other.rank));
+  add_point(last_serial, target, list, crossing.at, s / length, std::max(target.rank, other.rank));
   return list;
 }
 
@@ -135,9 +136,9 @@ bool ov_crack_collapses(const OvCrackSegment& segment, double tolerance) {
 
 bool ov_crack_stay_apart(OvCrackSegment& a, OvCrackSegment& b, double tolerance) {
   if (ov_crack_cross(a, b, tolerance)) return false;
-  OvStore numbers{};  // for cuts that are not made
+  int32_t serial = 0;  // for cuts that are not made
   OvCrackFindings findings{.tolerance = tolerance};
   OvCrossingPoint none{OvCrossing::none, {}};
-  return ov_crack_split_points(numbers, findings, a, b, none).count == 0 &&
-         ov_crack_split_points(numbers, findings, b, a, none).count == 0 && findings.unstable == 0;
+  return ov_crack_split_points(serial, findings, a, b, none).count == 0 &&
+         ov_crack_split_points(serial, findings, b, a, none).count == 0 && findings.unstable == 0;
 }

@@ -14,8 +14,10 @@ struct OvSplitPoint {
 
 // In the order along the segment, no two at one place.
 struct OvSplitList {
+  static constexpr int32_t kRoom = 3;
+
   int32_t count = 0;
-  OvSplitPoint points[3];
+  OvSplitPoint points[kRoom];
 
   const OvSplitPoint* begin() const { return points; }
   const OvSplitPoint* end() const { return points + count; }
@@ -39,9 +41,10 @@ struct OvCrossingPoint {
 };
 
 // Finds where to cut the target. A crossing that may wait either waits from here on or is settled,
-// so that both segments are treated alike. New serials come from the store's counter.
-OvSplitList ov_crack_split_points(OvStore& store, OvCrackFindings& findings, OvCrackSegment& target,
-                                  const OvCrackSegment& other, OvCrossingPoint& crossing);
+// so that both segments are treated alike. New serials come from the counter, downwards.
+OvSplitList ov_crack_split_points(int32_t& last_serial, OvCrackFindings& findings,
+                                  OvCrackSegment& target, const OvCrackSegment& other,
+                                  OvCrossingPoint& crossing);
 
 // Whether the ends of a segment are about to merge.
 bool ov_crack_collapses(const OvCrackSegment& segment, double tolerance);

@@ -69,6 +69,7 @@ TEST(SegmentStore, KeepsItsOrderWhileSegmentsComeAndGo) {
     OvClassList* lists[] = {run.list({1}), run.list({2}), run.list({1, 2})};
     std::set<std::pair<uint32_t, uint32_t>> model;
     std::mt19937 random(side);
+    int32_t cuts = 0;
     for (int step = 0; step < 6000; ++step) {
       const bool grows = step % 2000 < 1200;
       if (grows || random() % 4 == 0) {
@@ -82,16 +83,27 @@ TEST(SegmentStore, KeepsItsOrderWhileSegmentsComeAndGo) {
         const std::vector<OvHalfSegment*> halves = run.halves();
         OvHalfSegment* half = halves[random() % halves.size()];
         if (!half->is_first()) half = half->partner;
-        const OvPoint a = half->at(), b = half->partner->at();
-        OvTakenSegment taken = ov_store_take_segment(run.work, half);
-        for (OvVertex* vertex : taken.vertex) --vertex->uses;
-        ov_store_drop_taken(run.work, taken);
-        model.erase({a.y * side + a.x, b.y * side + b.x});
+        const auto number = [side](const OvPoint& at) {
+          return static_cast<uint32_t>(at.y * side + at.x);
+        };
+        const uint32_t a = number(half->at()), b = number(half->partner->at());
+        const uint32_t middle = random() % (side * side);
+        OvEnd cut{.at = {middle % side, middle / side}};
+        if (ov_store_cut_segment(run.work, half, cut)) {
+          ASSERT_TRUE(model.insert({a, middle}).second && model.insert({middle, b}).second);
+          ++cuts;
+        } else {
+          OvTakenSegment taken = ov_store_take_segment(run.work, half);
+          for (OvVertex* vertex : taken.vertex) --vertex->uses;
+          ov_store_drop_taken(run.work, taken);
+        }
+        model.erase({a, b});
       }
       if (step % 500 == 499) {
         ASSERT_NO_FATAL_FAILURE(expect_sound(run, model, side));
       }
     }
+    EXPECT_GT(cuts, 0);
   }
 }
 
