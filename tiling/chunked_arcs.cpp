@@ -89,7 +89,6 @@ struct Chunks {
   KN_TileTree& tree;
   double cell_width;
   Nodes nodes;
-  KN_TileOutputStore store = KN_TileOutputStore();  // for the loader, which notes neighbours there
   KN_Mbr current = {};                // the rectangle for which the chunk at hand answers
   std::vector<KN_Mbr> answered = {};  // those of the chunks that are done
   std::vector<KN_Mbr> earlier = {};   // of these, what the current one meets
@@ -235,12 +234,11 @@ void run_features(Chunks& chunks, KN_Tile& chunk, const Worker& work) {
   image->tile_status = &chunk;
   KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_AREA);
   KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_LINE);
-  KN_TileOutputStore_Reset_Features(chunks.store);
   share_cells(chunks);
 
   KN_Progress_Reset_Counters(context);
   KN_Progress_Set_Steps(context, &graph, kSteps);
-  KN_Chunk_Load_Cached_Features(chunks.cached, chunks.tree, chunks.current, *image, chunks.store);
+  KN_Chunk_Load_Cached_Features(chunks.cached, chunks.tree, chunks.current, *image);
   KN_ClassImage_Finish_Tables(*image);
   KN_Progress_Steps_Completed(context, 1);
   work(chunks, *image);

@@ -12,7 +12,6 @@
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
 #include "runtime/profile_clock.h"
-#include "tiling/base/output_store.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/rectangle_tests.h"
 #include "writers/graph_class.h"
@@ -427,8 +426,7 @@ void KN_Tile_Fetch_Input_PRL(const KN_TileInput& classes, KN_TileLoader loader, 
 }
 
 void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tree,
-                                   const KN_Mbr& answered, KN_ClassImage& image,
-                                   KN_TileOutputStore& store) {
+                                   const KN_Mbr& answered, KN_ClassImage& image) {
   if (!image.tile_status) throw KN_STATUS_NO_CURRENT_TILE;
   const KN_TileFeatureIndex& index = cached.index;
   if (KN_TileFeatureIndex_Find_Tile(index, image.tile_status->id).positions.empty()) return;
@@ -449,8 +447,6 @@ void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tr
     const KN_Feature* feature =
         KN_TileFeatureCache_Get_Feature(cached.cache, loader.cls, member.id);
     if (!feature) continue;
-    if (!KN_Mbr_Contains(answered, member.envelope))
-      KN_TileOutputStore_Add_Feature(store, member.class_number, member.id);
     const bool has_room = load(loader, *feature);
     KN_TileFeatureCache_Release_Feature(cached.cache);
     if (!has_room) throw kTooLarge;

@@ -115,8 +115,7 @@ void KN_Tile_Fetch_Input_PRL(const KN_TileInput& classes, KN_TileLoader loader, 
                              KN_TileStatus& tile, KN_CachedInput& cached, int32_t track);
 
 // Loads what a chunk needs to answer for all features that lie in an area: these and the members of
-// all tiles that come as near to it as the index's margin. The latter are noted in the store as
-// seen, by class. Nothing when the image's own chunk has no members.
+// all tiles that come as near to it as the index's margin. Nothing when the image's own chunk has
+// no members.
 void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tree,
-                                   const KN_Mbr& answered, KN_ClassImage& image,
-                                   KN_TileOutputStore& store);
+                                   const KN_Mbr& answered, KN_ClassImage& image);

@@ -2,7 +2,6 @@
 
 #include "glenvor/host_data.h"
 #include "host/error_features.h"
-#include "tiling/base/feature_cache.h"
 #include "writers/graph_class.h"
 
 namespace {
@@ -38,15 +37,6 @@ void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines, R
 
 void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
   remove_unwritten(graph, map, spares_split_lines, delete_feature);
-}
-
-void KN_Write_Delete_Unwritten_Features_Chunked(KN_Graph& graph, KN_IdMap& map,
-                                                bool spares_split_lines,
-                                                KN_TileFeatureCache& cache) {
-  remove_unwritten(graph, map, spares_split_lines, [&](KN_Class& cls, const KN_IdEntry& entry) {
-    KN_TileFeatureCache_Remove_Feature(cache, entry.class_number, entry.id);
-    delete_feature(cls, entry);
-  });
 }
 
 void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,

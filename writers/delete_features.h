@@ -7,18 +7,12 @@
 #include "request/result_writer.h"
 
 struct KN_ErrorKind;
-struct KN_TileFeatureCache;
 
 // Deletes what a map still holds from the classes of the graph, except errors of areas and, when
 // `spares_split_lines` is set, lines of type 4, which a second run writes. What was deleted leaves
 // the map, so that the second run does not delete it again.
 void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map,
                                         bool spares_split_lines = false);
-
-// The same in a chunk: each feature leaves the operation's cache first.
-void KN_Write_Delete_Unwritten_Features_Chunked(KN_Graph& graph, KN_IdMap& map,
-                                                bool spares_split_lines,
-                                                KN_TileFeatureCache& cache);
 
 // The same in a tile. A feature with the crossing mark may be written by another tile: it leaves
 // the map, but is only noted in `deferred`, by class number and second identifier.

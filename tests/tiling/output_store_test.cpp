@@ -9,7 +9,6 @@
 #include "ovproc/run/line_tests.h"
 #include "tests/operations/operation_fixture.h"
 #include "tiling/base/border_stretches.h"
-#include "tiling/base/feature_cache.h"
 #include "tiling/base/pair_tests.h"
 
 namespace {
@@ -25,16 +24,12 @@ TEST(SourceGroups, AreKnownByTheirMembersInAnyOrder) {
   EXPECT_EQ(KN_TileOutputStore_Store_Group(store, {{1, 3}, {1, 3}, {2, 7}}, 2), 4);
 
   const KN_SourceGroup sources{{1, 3}, {2, 3}};
-  const auto all_and_none = [&] {
-    return std::pair(KN_TileOutputStore_All_Sources_Seen(store, sources),
-                     KN_TileOutputStore_None_Seen(store, sources));
-  };
   KN_TileOutputStore_Add_Feature(store, 1, 3);
-  EXPECT_EQ(all_and_none(), std::pair(false, false));
+  EXPECT_FALSE(KN_TileOutputStore_All_Sources_Seen(store, sources));
   KN_TileOutputStore_Add_Feature(store, 2, 3);
-  EXPECT_EQ(all_and_none(), std::pair(true, false));
+  EXPECT_TRUE(KN_TileOutputStore_All_Sources_Seen(store, sources));
   KN_TileOutputStore_Reset_Features(store);
-  EXPECT_EQ(all_and_none(), std::pair(false, true));
+  EXPECT_FALSE(KN_TileOutputStore_All_Sources_Seen(store, sources));
 }
 
 class Seams : public HostSession {
@@ -161,17 +156,6 @@ TEST_F(Seams, WhatAnEarlierTileCoversIsLeftOut) {
   finish();
   EXPECT_EQ(thrown([&] { KN_TileOutputStore_Group_Pieces(store, *seam); }),
             (KN_Status{3, OV_NO_SUCH_PIECE}));
-}
-
-TEST_F(Seams, ALineIsADuplicateOnlyWithTheSameGeometry) {
-  KN_TileFeatureCache cache(*graph, 2);
-  const Part low = {{0, 0}, {9, 0}, {9, 9}}, high = {{0, 0}, {0, 9}, {9, 9}};
-  EXPECT_FALSE(KN_ShapeBoxStore_Check_Duplicate(store, cache, 1, line({low})));
-  EXPECT_FALSE(KN_ShapeBoxStore_Check_Duplicate(store, cache, 1, line({high})));
-  EXPECT_EQ(feature.id, 2);
-  EXPECT_TRUE(KN_ShapeBoxStore_Check_Duplicate(store, cache, 1, line({high})));
-  EXPECT_TRUE(KN_ShapeBoxStore_Check_Duplicate(store, cache, 1, line({low})));
-  EXPECT_EQ(cache.features, 2);
 }
 
 // ---- Questions about lines

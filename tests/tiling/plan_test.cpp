@@ -84,20 +84,11 @@ TEST_F(PlanTest, MembersAreTheFeaturesThatTouchATile) {
   EXPECT_EQ(thrown([&] { start(2); }).code, 229);
 }
 
-TEST_F(PlanTest, ALaterFeatureJoinsTilesThatHaveMembers) {
+TEST_F(PlanTest, MembersHaveAnExtent) {
   put(kInput, 4, {10, 10, 20, 20});
   put(kOverlay, 4, {30, 5, 40, 15});
   start(2);
-  auto shape = memory_host::write_shape({Geometry::polyline, {{{15, 15}, {60, 15}}}});
-  KN_Feature piece;
-  piece.id = 9;
-  piece.shape = shape.data();
-  KN_TileFeatureIndex_Add_Split_Feature(index, *tree, kInput, piece);
-
-  const KN_TileMembers& first = KN_TileFeatureIndex_Find_Tile(index, 1);
-  EXPECT_EQ(first.positions, (std::vector{0, 2, 1}));
-  EXPECT_EQ(first.segments(), 8);
-  EXPECT_EQ(KN_Mbr_Area(KN_TileFeatureIndex_Print_Tile_Ratio(index, tree->tile(1))), 50 * 15);
+  EXPECT_EQ(KN_Mbr_Area(KN_TileFeatureIndex_Print_Tile_Ratio(index, tree->tile(1))), 30 * 15);
   EXPECT_TRUE(KN_Mbr_Is_Empty(KN_TileFeatureIndex_Print_Tile_Ratio(index, tree->tile(2))));
 }
 

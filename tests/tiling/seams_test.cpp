@@ -5,7 +5,6 @@
 #include "runtime/channels.h"
 #include "tests/support/measures.h"
 #include "tests/writers/writer_fixture.h"
-#include "tiling/base/feature_cache.h"
 #include "tiling/base/seam_file.h"
 #include "writers/delete_features.h"
 #include "writers/seam_join.h"
@@ -199,31 +198,17 @@ TEST_F(SeamsThreads, EachLineKeepsItsOwnEndTagsAndRowsOnTracks) {
   }
 }
 
-TEST_F(SeamsThreads, UnwrittenFeaturesAreDeferredInTilesAndLeaveTheCacheInChunks) {
-  KN_TileFeatureCache cache(*graph, 2);
-  const auto map_of = [](std::initializer_list<int64_t> ids) {
-    KN_IdMap map;
-    for (const int64_t id : ids) KN_IdMap_Add(map, {1, id, memory_host::second_id_of(id), id == 2});
-    return map;
-  };
-  for (KN_Feature feature; feature.id < 3;) {
-    feature.id = add(output, "", Geometry::polygon, {box(1, 1, 2, 2)});
-    feature.shape = output.features[feature.id].shape.data();
-    KN_TileFeatureCache_Add_Feature(cache, KN_Class_Describe(*cls), feature);
+TEST_F(SeamsThreads, UnwrittenFeaturesThatCrossATilesBorderAreDeferred) {
+  KN_IdMap map;
+  for (const int64_t id : {1, 2, 3}) {
+    add(output, "", Geometry::polygon, {box(1, 1, 2, 2)});
+    if (id < 3) KN_IdMap_Add(map, {1, id, memory_host::second_id_of(id), id == 2});
   }
-
-  KN_IdMap map = map_of({1, 2});
   KN_PairSet deferred;
   KN_Write_Delete_Unwritten_Features_Tiled(*graph, map, false, deferred);
   EXPECT_EQ(deferred, (KN_PairSet{{1, memory_host::second_id_of(2)}}));
   EXPECT_TRUE(KN_IdMap_In_Key_Order(map).empty());
   EXPECT_EQ(output.features.size(), 2u);
-
-  map = map_of({2});
-  KN_Write_Delete_Unwritten_Features_Chunked(*graph, map, false, cache);
-  EXPECT_EQ(output.features.size(), 1u);
-  EXPECT_FALSE(KN_TileFeatureCache_Get_Feature(cache, KN_Class_Describe(*cls), 2));
-  EXPECT_TRUE(KN_TileFeatureCache_Get_Feature(cache, KN_Class_Describe(*cls), 3));
 }
 
 }  // namespace

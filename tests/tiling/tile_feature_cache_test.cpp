@@ -115,12 +115,6 @@ TEST_F(TileFeatureCacheTest, OnlyTheSecondAddReplacesAShape) {
     EXPECT_EQ(memory_host::read_shape(get(kAreas, 1)->shape), square(std::min(time, 2)));
     EXPECT_EQ(values(*get(kAreas, 1)), std::vector{1});
   }
-  KN_TileFeatureCache_Remove_Feature(*cache, kAreas.number, 1);
-  EXPECT_FALSE(get(kAreas, 1));
-  EXPECT_EQ(thrown_code([&] { KN_TileFeatureCache_Remove_Feature(*cache, kAreas.number, 1); }),
-            126);
-  KN_TileFeatureCache_Remove_Feature(*cache, kLines.number, 1);
-  EXPECT_EQ(add(kAreas, Sample(1, square(4))), KN_CACHE_ADDED);
 }
 
 TEST_F(TileFeatureCacheTest, ReadsPointsOfTracksInTheirOrder) {

@@ -87,7 +87,6 @@ class TileInputTest : public HostSession {
   std::optional<KN_OperationSlot> slot, cache_slot;
   std::optional<KN_ClassImage> images[2];
   std::optional<KN_CachedInput> cached;
-  KN_TileOutputStore store;
 };
 
 TEST_F(TileInputTest, HostAndCacheGiveTheSameTile) {
@@ -182,7 +181,7 @@ TEST_F(TileInputTest, AChunkAsksAboutWhatItDoesNotHold) {
   EXPECT_EQ(fetch(fresh_images(lines, areas, quarter(2)), quarter(2), kExtent), 287);
 }
 
-TEST_F(TileInputTest, ACachedChunkNotesItsNeighboursFeatures) {
+TEST_F(TileInputTest, ACachedChunkHasItsNeighboursFeatures) {
   Class& output = host.add_class("output", 3);
   add(areas, "", Geometry::polygon, {box(40, 10, 60, 20)});
   add(areas, "", Geometry::polygon, {box(55, 10, 70, 20)});
@@ -197,9 +196,8 @@ TEST_F(TileInputTest, ACachedChunkNotesItsNeighboursFeatures) {
   assign_tiles();
   for (const auto& [number, expected] : {std::pair(1, "1 2 1 "), {3, ""}}) {
     fresh_images(areas, areas, quarter(number));
-    KN_Chunk_Load_Cached_Features(*cached, *tree, {0, 0, 60, 60}, *images[0], store);
+    KN_Chunk_Load_Cached_Features(*cached, *tree, {0, 0, 60, 60}, *images[0]);
     EXPECT_EQ(held(0), expected);
-    EXPECT_EQ(store.seen, (std::set<KN_Source>{{1, 2}}));
   }
 }
 

@@ -164,14 +164,6 @@ void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_Feat
   cache.segments += KN_Shape_Segments(layout);
 }
 
-void KN_TileFeatureCache_Remove_Feature(KN_TileFeatureCache& cache, int32_t class_number,
-                                        int64_t id) {
-  const int32_t kind = KN_Graph_Describe_Class(*cache.image.graph, class_number).kind;
-  KN_IdMap& ids = tables_of(cache, kind).ids;
-  if (kind == KN_FTYPE_AREA || KN_IdMap_Find_Key(ids, class_number, id))
-    KN_IdMap_Remove(ids, class_number, id);
-}
-
 KN_FeatureClass KN_Graph_Describe_Class(const KN_Graph& graph, int32_t class_number) {
   const KN_ClassName* entry = KN_Graph_Class_Entry(graph, class_number);
   if (!entry) throw KN_Status{KN_KIND_ENGINE, KN_STATUS_CLASS_NOT_IN_GRAPH};

@@ -71,11 +71,6 @@ void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_Fe
 void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                        const KN_Feature& feature);
 
-// The feature can no longer be read by its key. KN_STATUS_NOT_IN_MAP for an area that is not there;
-// such a line or point is passed over.
-void KN_TileFeatureCache_Remove_Feature(KN_TileFeatureCache& cache, int32_t class_number,
-                                        int64_t id);
-
 // ---- Reading. A feature belongs to the cache and is valid until the next read or release; the
 // caller may change its fields. Adds may come in between. Throws KN_STATUS_RESULT_RECORD or
 // KN_STATUS_ATTRIBUTE_READ when a record cannot be read.

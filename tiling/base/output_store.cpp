@@ -1,14 +1,12 @@
 #include "tiling/base/output_store.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "host/shape_measures.h"
+#include "host/add_feature.h"
 #include "ovproc/base/param_block.h"
 #include "runtime/locks.h"
 #include "runtime/out_of_memory.h"
 #include "runtime/status.h"
-#include "tiling/base/feature_cache.h"
 
 namespace {
 
@@ -19,7 +17,6 @@ enum Site : int32_t {
   kKeyGroupSite = 1121,
   kRegionSite = 1122,
   kPieceSite = 1125,
-  kBoxSite = 1129,
 };
 
 int32_t store_sorted(KN_TileOutputStore& store, KN_SourceGroup&& sources, int32_t tile) {
@@ -51,61 +48,6 @@ int32_t look_up_ends(const OvParamBlock* params, int32_t piece, int32_t* first, 
   *first = ends->first;
   *last = ends->last;
   return 0;
-}
-
-// ---- Lines that were written already
-
-// Direction and values are those of an arc's first source, which each chunk chooses anew.
-bool have_one_course(const int32_t* a, const int32_t* b, double tolerance) {
-  const KN_ShapeLayout of_a = KN_Shape_Read_Layout(a), of_b = KN_Shape_Read_Layout(b);
-  bool along = of_a.points == of_b.points, against = along;
-  for (int32_t i = 0; i < of_a.points && (along || against); ++i) {
-    const KN_ShapeVertex at = KN_Shape_Vertex(a, of_a, i);
-    const auto lies_at = [&](int32_t k) {
-      const KN_ShapeVertex other = KN_Shape_Vertex(b, of_b, k);
-      return std::abs(at.x - other.x) <= tolerance && std::abs(at.y - other.y) <= tolerance;
-    };
-    along &= lies_at(i);
-    against &= lies_at(of_b.points - 1 - i);
-  }
-  return along || against;
-}
-
-// Notes the identifier under the envelope.
-void KN_TileOutputStore_Add_Box(KN_TileOutputStore& store, int32_t class_number,
-                                const KN_Feature& feature) {
-  const KN_Mbr box = KN_Shape_Get_Envelope(feature.shape);
-  KN_Insert_At_Site(kBoxSite, [&] {
-    store.boxes.insert({class_number, box.xmin, box.ymin, box.xmax, box.ymax, feature.id});
-  });
-}
-
-// All identifiers that were noted under an envelope whose sides lie within reach of the feature's.
-// Looks at the boxes with a lower side within reach, for each such left side.
-std::vector<int64_t> KN_TileOutputStore_Find_Boxes(KN_TileOutputStore& store, int32_t class_number,
-                                                   const KN_Feature& feature, double reach) {
-  const KN_Mbr wanted = KN_Shape_Get_Envelope(feature.shape);
-  decltype(store.boxes)::Cursor cursor(store.boxes);
-  const auto from = [&](double xmin, double ymin) {
-    store.boxes.seek({class_number, xmin, ymin, 0, 0});
-    cursor.stand_on_current_of(store.boxes);
-    return cursor.current();
-  };
-  std::vector<int64_t> ids;
-  for (const auto* box = from(wanted.xmin - reach, -HUGE_VAL); box;) {
-    const auto [number, xmin, ymin, xmax, ymax, id] = *box;
-    if (number != class_number || xmin > wanted.xmin + reach) break;
-    if (ymin < wanted.ymin - reach) {
-      box = from(xmin, wanted.ymin - reach);
-    } else if (ymin > wanted.ymin + reach) {
-      box = from(xmin, HUGE_VAL);
-    } else {
-      if (std::abs(xmax - wanted.xmax) <= reach && std::abs(ymax - wanted.ymax) <= reach)
-        ids.push_back(id);
-      box = cursor.next();
-    }
-  }
-  return ids;
 }
 
 }  // namespace
@@ -149,11 +91,6 @@ void KN_TileOutputStore_Add_Feature(KN_TileOutputStore& store, int32_t layer, in
 bool KN_TileOutputStore_All_Sources_Seen(const KN_TileOutputStore& store,
                                          std::span<const KN_Source> sources) {
   return std::ranges::all_of(sources, [&](KN_Source one) { return store.seen.contains(one); });
-}
-
-bool KN_TileOutputStore_None_Seen(const KN_TileOutputStore& store,
-                                  std::span<const KN_Source> sources) {
-  return std::ranges::none_of(sources, [&](KN_Source one) { return store.seen.contains(one); });
 }
 
 // ---- Seam pieces
@@ -230,20 +167,4 @@ const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& stor
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request) {
   request.control.IdMap = &store;
   request.control.IdLookupHook = look_up_ends;
-}
-
-bool KN_ShapeBoxStore_Check_Duplicate(KN_TileOutputStore& store, KN_TileFeatureCache& cache,
-                                      int32_t class_number, KN_Feature& line) {
-  const KN_FeatureClass cls{class_number, KN_FTYPE_LINE, 1, 1};
-  const double tolerance = cache.image.graph->params.xy_tolerance;
-  for (const int64_t id : KN_TileOutputStore_Find_Boxes(store, class_number, line, tolerance)) {
-    const KN_Feature* kept = KN_TileFeatureCache_Get_Feature(cache, cls, id);
-    if (kept && have_one_course(kept->shape, line.shape, tolerance)) return true;
-  }
-  if (class_number > kMostCachedClasses) throw KN_STATUS_TOO_MANY_CLASSES;
-  line.id = cache.highest_ids[class_number] + 1;
-  line.second_id = 0;
-  KN_TileFeatureCache_Add_Feature(cache, cls, line);
-  KN_TileOutputStore_Add_Box(store, class_number, line);
-  return false;
 }

@@ -17,7 +17,6 @@
 #include "ovproc/base/class_list.h"
 #include "ovproc/base/seam_record.h"
 #include "request/overlay_request.h"
-#include "runtime/paged_skip_list.h"
 
 // A feature of the host that a result comes from.
 struct KN_Source {
@@ -53,11 +52,6 @@ struct KN_TileOutputStore {
   struct Hash {
     std::size_t operator()(const KN_SourceGroup& sorted) const;
   };
-  struct Box {
-    int32_t class_number;
-    double xmin, ymin, xmax, ymax;
-    int64_t id = 0;
-  };
 
   std::unordered_map<KN_SourceGroup, Stored, Hash> groups;
   int32_t group_counter = 0;  // rises with every group that is stored, known or not
@@ -68,9 +62,6 @@ struct KN_TileOutputStore {
   std::vector<KN_KeyGroup> key_groups;
 
   std::vector<KN_PieceEnds> pieces;  // piece n, the line table's record n + 1, at n - 1
-
-  // One for each line that a whole operation writes, so they may outgrow memory.
-  PagedSkipList<Box, OrderedBy<&Box::class_number, &Box::xmin, &Box::ymin>> boxes;
 };
 
 // ---- Source groups
@@ -88,11 +79,9 @@ bool KN_TileOutputStore_Has_Group(const KN_TileOutputStore& store, KN_SourceGrou
 void KN_TileOutputStore_Reset_Features(KN_TileOutputStore& store);
 void KN_TileOutputStore_Add_Feature(KN_TileOutputStore& store, int32_t layer, int64_t id);
 
-// Both are true without sources.
+// True without sources.
 bool KN_TileOutputStore_All_Sources_Seen(const KN_TileOutputStore& store,
                                          std::span<const KN_Source> sources);
-bool KN_TileOutputStore_None_Seen(const KN_TileOutputStore& store,
-                                  std::span<const KN_Source> sources);
 
 // ---- Seam pieces
 
@@ -125,11 +114,3 @@ const KN_PieceEnds* KN_TileOutputStore_Find_Piece(const KN_TileOutputStore& stor
 
 // Lets a seam run look up the end tags of pieces; OV_NO_SUCH_PIECE for one that is not there.
 void KN_TileOutputStore_Lend(KN_TileOutputStore& store, KN_OverlayRequest& request);
-
-// ---- Lines that were written already
-
-// Whether a line with the same X and Y, in either direction and within the graph's tolerance, was
-// checked before. If not, the line gets the next identifier of its class in the cache and is kept
-// there. Throws as a KN_PageStore does, too.
-bool KN_ShapeBoxStore_Check_Duplicate(KN_TileOutputStore& store, KN_TileFeatureCache& cache,
-                                      int32_t class_number, KN_Feature& line);

@@ -16,10 +16,6 @@ std::pair<int32_t, int64_t> key_of(const KN_IndexedFeature& feature) {
   return {feature.class_number, feature.id};
 }
 
-auto key_at(const KN_TileFeatureIndex& index) {
-  return [&index](int32_t position) { return key_of(index.features[position]); };
-}
-
 // Most hosts give each class in order. That leaves two runs, of which the second may be the lower.
 void sort_by_key(std::deque<KN_IndexedFeature>& features) {
   const auto second = std::ranges::is_sorted_until(features, {}, key_of);
@@ -85,20 +81,6 @@ void KN_TileFeatureIndex_Split_Tile(KN_TileFeatureIndex& index, const KN_Tile& t
 
 void KN_TileFeatureIndex_Delete_Member_List(KN_TileFeatureIndex& index, int32_t tile) {
   if (tile <= std::ssize(index.tiles)) index.tiles[tile - 1].positions = std::vector<int32_t>();
-}
-
-void KN_TileFeatureIndex_Add_Split_Feature(KN_TileFeatureIndex& index, const KN_TileTree& tree,
-                                           int32_t class_number, const KN_Feature& feature) {
-  const auto position = static_cast<int32_t>(index.features.size());
-  KN_TileFeatureIndex_Add_Feature(index, class_number, feature);
-  KN_Grow_At_Site(kTileSite, index.tiles, tree.tiles.size());
-  for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, reach_of(index, position))) {
-    std::vector<int32_t>& positions = index.tiles[tile->id - 1].positions;
-    if (positions.empty()) continue;
-    const auto place =
-        std::ranges::upper_bound(positions, key_of(index.features.back()), {}, key_at(index));
-    KN_Insert_At_Site(kMemberSite, [&] { positions.insert(place, position); });
-  }
 }
 
 KN_Mbr KN_TileFeatureIndex_Envelope(const KN_TileFeatureIndex& index, int32_t class_number,

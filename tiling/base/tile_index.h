@@ -55,14 +55,9 @@ void KN_TileFeatureIndex_Split_Tile_Keep(KN_TileFeatureIndex& index, const KN_Ti
 
 void KN_TileFeatureIndex_Delete_Member_List(KN_TileFeatureIndex& index, int32_t tile);
 
-// A feature that a chunk has made joins the tiles that it meets and that have members. Their
-// segment counts stay.
-void KN_TileFeatureIndex_Add_Split_Feature(KN_TileFeatureIndex& index, const KN_TileTree& tree,
-                                           int32_t class_number, const KN_Feature& feature);
-
 // ---- Questions
 
-// Of a feature that the index has. None may have joined since the tiles were assigned.
+// Of a feature that the index has, once the tiles are assigned.
 KN_Mbr KN_TileFeatureIndex_Envelope(const KN_TileFeatureIndex& index, int32_t class_number,
                                     int64_t id);
 
