@@ -8,6 +8,7 @@
 #include "host/mbr.h"
 #include "operations/dissolve.h"
 #include "operations/options.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/tile_boxes.h"
@@ -224,7 +225,7 @@ void run_batches(const Call& call, const KN_BatchedWork& work, KN_BatchTable& ta
 
 void overlay_in_batches(const Call& call, KN_Context& context, bool& reached_host) {
   const Form& form = call.form;
-  const KN_RoleChange no_reports_inside(context.counts.no_report, true);
+  const KN_LentValue no_reports_inside(context.counts.no_report, true);
   const KN_OperationSlot input_slot(context, form.input_slot);
   std::optional<KN_OperationSlot> output_slot;
   if (form.output_slot != form.input_slot) output_slot.emplace(context, form.output_slot);

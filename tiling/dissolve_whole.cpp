@@ -15,6 +15,7 @@
 #include "operations/frame.h"
 #include "operations/subdivide.h"
 #include "runtime/channels.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 #include "tiling/heaps.h"
 #include "tiling/merge.h"
@@ -166,7 +167,7 @@ Request melt_merged(KN_Class& cls, KN_KeptShapes areas) {
   KN_Context& context = *cls.graph->context;
   for (bool repeats = false;; repeats = true) {
     // The host has had the steps of a run then.
-    const KN_RoleChange quiet(context.progress.suppressed, repeats || context.progress.suppressed);
+    const KN_LentValue quiet(context.progress.suppressed, repeats || context.progress.suppressed);
     const auto image = KN_New_Image(context);
     image->keeps_boxes = true;
     KN_ClassImage_Open_Tables(*image, *cls.graph, KN_FTYPE_AREA);
