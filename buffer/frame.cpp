@@ -239,7 +239,9 @@ bool KN_Buffer_Load(KN_BufferOperation& op, const std::function<void(const KN_Fe
   if (KN_Buffer_Use_Area_Iterator(op.context, op.area, op.graph))
     searched = KN_Search_In(op.area, op.graph);
   bool found = false;
-  KN_Read_Class(op.input, searched, [&](const KN_Feature& feature) {
+  KN_Read_Class(op.input, searched, [&](const KN_Feature& given) {
+    std::optional<KN_KeptShape> turned;
+    const KN_Feature feature = KN_Turn_Rings(given, turned);
     if (op.globe) KN_Buffer_Check_Span(*op.globe, feature.shape);
     knfeaturecache_Add_Feature(op.loaded, feature);
     KN_FidAliasMap_Insert(*op.ids.inputs, feature.id, 0);

@@ -44,18 +44,11 @@ double KN_Shape_Area(const int32_t* shape) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
   double sum = 0;
   for (int32_t ring = 0; ring < layout.parts; ++ring) sum += ring_sum(shape, layout, ring);
-  return sum * 0.5;
+  return std::abs(sum) * 0.5;
 }
 
 double KN_Shape_Ring_Area(const int32_t* shape, const KN_ShapeLayout& layout, int32_t ring) {
   return ring_sum(shape, layout, ring) * 0.5;
-}
-
-int32_t KN_Shape_Count_Outer_Rings(const int32_t* shape) {
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  int32_t outer = 0;
-  for (int32_t ring = 0; ring < layout.parts; ++ring) outer += ring_sum(shape, layout, ring) > 0;
-  return outer;
 }
 
 double KN_Shape_Length(const int32_t* shape, const OvGlobe* globe) {
@@ -79,6 +72,15 @@ double KN_Shape_Box_X_Sum(const int32_t* shape) {
   return box.xmin + box.xmax;
 }
 
+void KN_Shape_Reverse_Part(int32_t* shape, const KN_ShapeLayout& layout, int32_t part) {
+  const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
+  const int32_t end = KN_Shape_Part_End(shape, layout, part);
+  reverse_values<KN_ShapeVertex>(shape, layout.xy, begin, end);
+  reverse_values<double>(shape, layout.z, begin, end);
+  reverse_values<double>(shape, layout.m, begin, end);
+  reverse_values<int32_t>(shape, layout.ids, begin, end);
+}
+
 KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum) {
   int32_t kind = 0;
   if (const KN_Status typed = KN_Shape_Get_Basic_Type(shape[0], kind); !typed.ok()) return typed;
@@ -91,14 +93,7 @@ KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum) {
   for (int32_t vertex = 0; vertex < layout.points; ++vertex)
     store<double>(shape + layout.xy + int64_t{4} * vertex,
                   sum - KN_Shape_Vertex(shape, layout, vertex).x);
-  for (int32_t part = 0; part < layout.parts; ++part) {
-    const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
-    const int32_t end = KN_Shape_Part_End(shape, layout, part);
-    reverse_values<KN_ShapeVertex>(shape, layout.xy, begin, end);
-    reverse_values<double>(shape, layout.z, begin, end);
-    reverse_values<double>(shape, layout.m, begin, end);
-    reverse_values<int32_t>(shape, layout.ids, begin, end);
-  }
+  for (int32_t part = 0; part < layout.parts; ++part) KN_Shape_Reverse_Part(shape, layout, part);
   return KN_OK;
 }
 

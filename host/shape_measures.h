@@ -30,14 +30,12 @@ void KN_Shape_Each_Segment(const int32_t* shape, const KN_ShapeLayout& layout, i
     visit(KN_Shape_Vertex(shape, layout, i - 1), KN_Shape_Vertex(shape, layout, i));
 }
 
-// Clockwise rings count as positive, holes as negative. 0 for what is no polygon.
+// Without the holes, whichever way the rings run. 0 for what is no polygon.
 double KN_Shape_Area(const int32_t* shape);
 
-// The same for one ring of a polygon, which may be marked.
+// Of one ring of a polygon, which may be marked: positive when it runs clockwise, negative for a
+// hole.
 double KN_Shape_Ring_Area(const int32_t* shape, const KN_ShapeLayout& layout, int32_t ring);
-
-// How many rings of a polygon run clockwise.
-int32_t KN_Shape_Count_Outer_Rings(const int32_t* shape);
 
 // Of a line, or of the rings of a polygon: along the geodesics of a globe, or without one in the
 // plane. 0 for other shapes.
@@ -46,6 +44,9 @@ double KN_Shape_Length(const int32_t* shape, const OvGlobe* globe = nullptr);
 // The constant with which a line or polygon is mirrored within its own box.
 // KN_STATUS_SHAPE_WITHOUT_PARTS for other shapes.
 double KN_Shape_Box_X_Sum(const int32_t* shape);
+
+// Reverses a part with its Z, M and identifiers.
+void KN_Shape_Reverse_Part(int32_t* shape, const KN_ShapeLayout& layout, int32_t part);
 
 // Replaces every x of a line or polygon by `sum` - x and reverses every part, so that what was on
 // its left stays there. Box, Z, M and identifiers go along, and marks on parts stay.

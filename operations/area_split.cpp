@@ -9,7 +9,7 @@
 #include "glenvor/operations.h"
 #include "host/box_tree.h"
 #include "host/progress.h"
-#include "host/shape_measures.h"
+#include "host/ring_directions.h"
 #include "operations/split.h"
 #include "request/feature_cache.h"
 #include "request/nesting_map.h"

@@ -1,7 +1,6 @@
 #include "relate/input.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 #include <optional>
 #include <vector>
@@ -35,7 +34,7 @@ KN_RelateInput open_input(const KN_RelateCall& call, KN_FTYPE kind) {
 KN_AreaRoom room_of(const int32_t* shape) {
   const KN_Mbr box = KN_Shape_Box(shape);
   const double ground = KN_Mbr_Area(box);
-  return {box, ground > 0 ? std::abs(KN_Shape_Area(shape)) / ground : 0};
+  return {box, ground > 0 ? KN_Shape_Area(shape) / ground : 0};
 }
 
 std::vector<int64_t> selected_ids(int64_t** selection) {

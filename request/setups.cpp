@@ -520,9 +520,8 @@ constexpr Setup setup_of(KN_Setup setup) {
               kTile | kLendsStorage,
               {kPreOverlay, kTileRun, kBorders, {&C::TileLayer, 2}}};
     case Areas_Dissolve_Into_Feature:
-      return {{areas()}, kDissolve, OV_OP_OVERLAY};
     case Areas_Dissolve_FeatureCache:
-      return {{areas()}, kDissolve, OV_OP_DISSOLVE};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY};
     case Areas_Dissolve_Batch:
       return {{areas()}, kDissolve, OV_OP_OVERLAY, kNoTolerance, {kQuiet}};
     case Areas_Dissolve_Planar:

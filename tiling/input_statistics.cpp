@@ -44,7 +44,7 @@ void measure(Sample& sample, const int32_t* shape) {
   const double area = KN_Shape_Area(shape);
   sample.area.add(area);
   sample.width.add(width);
-  sample.ratio.add(std::max(0.0, area) / (width * width));
+  sample.ratio.add(area / (width * width));
 
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
   const KN_Mbr envelope = KN_Shape_Box(shape, layout);

@@ -5,8 +5,8 @@
 
 namespace {
 
-// With the engine log. The distance is too small to leave a band. A ring that runs the wrong way
-// round then leaves nothing until it is simplified, and a sliver never leaves anything.
+// With the engine log. The distance is too small to leave a band. An area whose hole is as large as
+// itself then leaves nothing until it is simplified, and a sliver never leaves anything.
 class AreaRetries : public BufferTest {
  protected:
   AreaRetries() {
@@ -38,7 +38,7 @@ class AreaRetries : public BufferTest {
 
   const std::string both = "First retry -- no buffer clean\nSecond retry -- input simplification\n";
   const std::string in_vain = "No output - recovery failed\n";
-  const Part backwards{{20, 20, 5}, {70, 20, 5}, {70, 70, 5}, {20, 70, 5}, {20, 20, 5}};
+  const Part square{{20, 20, 5}, {20, 70, 5}, {70, 70, 5}, {70, 20, 5}, {20, 20, 5}};
   const Part sliver{{20, 20}, {70, 20}, {70, 20.0002}, {20, 20}};
 
   ScratchFolder folder;
@@ -47,7 +47,8 @@ class AreaRetries : public BufferTest {
 };
 
 TEST_F(AreaRetries, SimplifyingMendsTheInput) {
-  areas.add({Geometry::polygon, {backwards}, true}, {{{"name", std::string("a")}}});
+  const Part hole(square.rbegin(), square.rend());
+  areas.add({Geometry::polygon, {square, hole}, true}, {{{"name", std::string("a")}}});
   ASSERT_EQ(buffer(kNonPlanar), KN_OK);
   EXPECT_EQ(retries(), both);
   EXPECT_NEAR(area_named(new_areas, "a"), 2500, 0.2);

@@ -126,6 +126,26 @@ TEST_F(AreaBufferTest, ADistanceFarBelowTheToleranceLeavesTheAreaAsItIs) {
   }
 }
 
+TEST_F(AreaBufferTest, RingsMayRunEitherWay) {
+  const std::vector<Part> rings{star({50, 50}, 30, [](int k) { return 40 + k % 3; }),
+                                reversed(star({50, 50}, 20, [](int) { return 20; })),
+                                star({50, 50}, 10, [](int) { return 5; })};
+  for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+    for (const double distance : {-1, 1}) {
+      std::vector<Shape> expected;
+      for (const int turned : {0, 7, 4, 3}) {  // a bit for each ring
+        std::vector<Part> area = rings;
+        for (int ring = 0; ring < 3; ++ring)
+          if (turned >> ring & 1) area[ring] = reversed(area[ring]);
+        areas.features.clear();
+        add(areas, "a", Geometry::polygon, area);
+        ASSERT_EQ(buffer(distance, 0.1, {planarity}), KN_OK) << turned;
+        if (!turned) expected = shapes(new_areas);
+        EXPECT_TRUE(shapes(new_areas) == expected) << turned << ' ' << distance;
+      }
+    }
+}
+
 // Runs draw both sides of a ring, the short cuts only its outside. Here one ring starts at a corner
 // that points inwards, the other at one that points outwards.
 TEST_F(AreaBufferTest, ArcsHaveTheSameNumbersHoweverTheyAreDrawn) {

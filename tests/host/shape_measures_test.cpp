@@ -21,6 +21,7 @@ TEST(ShapeMeasures, AreasAndRingSizes) {
     double area, size;
   } cases[] = {{{box(0, 0, 10, 2)}, 20, 2},
                {{box(0, 0, 3, 3), hole}, 8, 2},
+               {{{{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}}}, 9, 3},
                {{flat}, 0, 3},
                {{repeating}, 6, 2.4},
                {{}, 0, 0}};

@@ -61,13 +61,20 @@ TEST_F(AreaSplitTest, InsideASlantingAreaTheLineHasTheOnlyHeights) {
 }
 
 TEST_F(AreaSplitTest, GroupsThePiecesOfSeveralOuterRings) {
-  add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20), box(30, 10, 40, 20)});
-  add(cuts, "X", Geometry::polyline, {kAcross});
-  open();
-  ASSERT_EQ(KN_Areas_Split_With_Lines(nullptr, areas, lines), KN_OK);
-  EXPECT_EQ(drawings(parcels),
-            (Drawings{"1 A (15 10, 15 20, 20 20, 20 10) (30 10, 30 20, 40 20, 40 10)",
-                      "2 A (10 10, 10 20, 15 20, 15 10)"}));
+  Part anticlockwise = box(30, 10, 40, 20);
+  std::ranges::reverse(anticlockwise);
+  for (const Part& second : {box(30, 10, 40, 20), anticlockwise}) {
+    parcels.features.clear();
+    parcels.last_id = 0;
+    cuts.features.clear();
+    add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20), second});
+    add(cuts, "X", Geometry::polyline, {kAcross});
+    if (!areas) open();
+    ASSERT_EQ(KN_Areas_Split_With_Lines(nullptr, areas, lines), KN_OK);
+    EXPECT_EQ(drawings(parcels),
+              (Drawings{"1 A (15 10, 15 20, 20 20, 20 10) (30 10, 30 20, 40 20, 40 10)",
+                        "2 A (10 10, 10 20, 15 20, 15 10)"}));
+  }
 }
 
 TEST_F(AreaSplitTest, SpecksFarFromAllLinesStayAsTheyAre) {

@@ -242,6 +242,22 @@ TEST_F(BatchedOverlayThreads, WhatLiesWithinTheToleranceOfTheOutlineIsOnIt) {
   }
 }
 
+TEST_F(BatchedOverlayThreads, AreasCountWhicheverWayTheyRun) {
+  Part anticlockwise = box(40, 40, 80, 80);
+  std::ranges::reverse(anticlockwise);
+  put(zones, "A", kAreas, {box(20, 20, 60, 60)});
+  put(zones, "B", kAreas, {anticlockwise});
+  for (const double x : {50.0, 70.0}) {  // in both, and in the second
+    put(*inputs[kAreas], std::to_string(x), kAreas, {box(x, x, x + 1, x + 1)});
+    put(*inputs[kLines], std::to_string(x), kLines, {{{x, x}, {x + 1, x}}});
+    put(*inputs[kPoints], std::to_string(x), kPoints, {{{x, x}}});
+  }
+  for (const Form& form : kForms)
+    if (form.type == kClip) {
+      EXPECT_EQ(results(form, kMulti).size(), 2u) << form;
+    }
+}
+
 TEST_F(BatchedOverlayThreads, StagedResultsKeepTheirOrderOnAnyNumberOfTracks) {
   heap_up(40);
   EXPECT_EQ(results({kAreas, kClip, 4}, kMulti), results({kAreas, kClip, kSequence}, kMulti));
