@@ -74,14 +74,18 @@ class OvLevelList {
   // A new node at the place found last; its record is not filled.
   Node* insert() {
     Node* node = take_node();
-    for (; head_->level < node->level; ++head_->level) path_[head_->level] = head_;
+    link(node);
+    return node;
+  }
+
+  // The same behind a node, without a search.
+  Node* insert_behind(Node* left) {
+    Node* node = take_node();
     for (int32_t k = 0; k < node->level; ++k) {
-      Node* before = path_[k];
-      Node* behind = links(before)[k].next;
-      links(node)[k] = {before, behind};
-      links(before)[k].next = node;
-      links(behind)[k].previous = node;
+      while (left != head_ && left->level <= k) left = links(left)[k - 1].previous;
+      path_[k] = left;
     }
+    link(node);
     return node;
   }
 
@@ -99,6 +103,17 @@ class OvLevelList {
     Node* previous;
     Node* next;
   };
+
+  void link(Node* node) {
+    for (; head_->level < node->level; ++head_->level) path_[head_->level] = head_;
+    for (int32_t k = 0; k < node->level; ++k) {
+      Node* before = path_[k];
+      Node* behind = links(before)[k].next;
+      links(node)[k] = {before, behind};
+      links(before)[k].next = node;
+      links(behind)[k].previous = node;
+    }
+  }
 
   static Link* links(const Node* node) {
     return reinterpret_cast<Link*>(const_cast<Node*>(node) + 1);

@@ -1,8 +1,7 @@
 #include "ovproc/base/store_index.h"
 
 #include <algorithm>
-
-#include "ovproc/base/segment_store.h"
+#include <iterator>
 
 namespace {
 
@@ -14,6 +13,7 @@ OvStoreNode* new_node(KN_PoolSet& pools, bool leaf) {
   node->count = 0;
   node->leaf = leaf;
   node->newest = 0;
+  std::fill(std::begin(node->keys), std::end(node->keys), kNoStoreKey);
   return node;
 }
 
@@ -64,6 +64,7 @@ OvStoreNode* split(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t
   std::copy(node->keys + cut, node->keys + node->count, right->keys);
   std::copy(node->items + cut, node->items + node->count, right->items);
   std::copy(node->tags + cut, node->tags + node->count, right->tags);
+  std::fill(node->keys + cut, node->keys + node->count, kNoStoreKey);
   right->count = node->count - cut;
   node->count = cut;
   open_first_bound(right);
@@ -114,8 +115,8 @@ void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) 
   std::copy(node->keys + slot + 1, node->keys + node->count, node->keys + slot);
   std::copy(node->items + slot + 1, node->items + node->count, node->items + slot);
   std::copy(node->tags + slot + 1, node->tags + node->count, node->tags + slot);
-  open_first_bound(node);
-  if (--node->count > 0) return;
+  node->keys[--node->count] = kNoStoreKey;
+  if (node->count > 0) return open_first_bound(node);
   if (node->leaf) {
     if (node->previous) node->previous->next = node->next;
     if (node->next) node->next->previous = node->previous;
@@ -126,16 +127,6 @@ void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) 
 }
 
 }  // namespace
-
-OvStorePlace ov_index_place(const OvHalfSegment* half) {
-  OvStoreNode* leaf = half->leaf;
-  // Neighbours that came or went since have moved the half by a few slots at most.
-  int32_t up = std::min<int32_t>(half->slot, leaf->count - 1), down = up;
-  for (;; ++up, --down) {
-    if (up < leaf->count && leaf->items[up].half == half) return {leaf, up};
-    if (down >= 0 && leaf->items[down].half == half) return {leaf, down};
-  }
-}
 
 OvHalfSegment* ov_index_neighbour(const OvHalfSegment* half) {
   const auto [leaf, slot] = ov_index_place(half);

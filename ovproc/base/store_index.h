@@ -5,14 +5,11 @@
 // at a half-segment itself only where several meet at one point. The tree knows nothing of the
 // order beyond the points; whoever inserts names the place.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
-#include "ovproc/base/geometry.h"
-#include "runtime/record_pool.h"
-
-struct OvHalfSegment;
-struct OvStore;
+#include "ovproc/base/segment_store.h"
 
 // Compares like the points: by Y, then by X.
 __extension__ using OvStoreKey = unsigned __int128;
@@ -24,6 +21,9 @@ constexpr OvStoreKey ov_store_key(const OvPoint& p) {
 }
 
 constexpr int32_t kStoreNodeRoom = 32;
+
+// The key of a slot without an entry, above all others.
+constexpr OvStoreKey kNoStoreKey = ~OvStoreKey{0};
 
 // The keys are the halves' points in a leaf, and elsewhere lower bounds of what the children hold;
 // the first of those is 0, since whatever comes before the second child belongs to the first. No
@@ -60,7 +60,15 @@ struct OvStorePlace {
   }
 }
 
-OvStorePlace ov_index_place(const OvHalfSegment* half);
+inline OvStorePlace ov_index_place(const OvHalfSegment* half) {
+  OvStoreNode* leaf = half->leaf;
+  // Neighbours that came or went since have moved the half by a few slots at most.
+  int32_t up = std::min<int32_t>(half->slot, leaf->count - 1), down = up;
+  for (;; ++up, --down) {
+    if (up < leaf->count && leaf->items[up].half == half) return {leaf, up};
+    if (down >= 0 && leaf->items[down].half == half) return {leaf, down};
+  }
+}
 
 // Another half at the same point, as far as its leaf can tell; or null.
 OvHalfSegment* ov_index_neighbour(const OvHalfSegment* half);

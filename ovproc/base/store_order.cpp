@@ -39,11 +39,11 @@ OvHalfOrder::End order_of(const OvVertex& vertex) {
 // for another, so that the node's cache lines arrive together.
 int32_t count_below(const OvStoreNode& node, OvStoreKey key) {
   constexpr int32_t kStep = 8;
-  int32_t below = 0;
-  for (int32_t k = kStep; k < node.count; k += kStep) below += node.keys[k] < key ? kStep : 0;
-  const int32_t end = std::min(below + kStep, node.count);
-  for (int32_t k = below; k < end; ++k) below += node.keys[k] < key;
-  return below;
+  int32_t steps = 0, below = 0;
+  for (int32_t k = kStep; k < kStoreNodeRoom; k += kStep) steps += node.keys[k] < key;
+  const OvStoreKey* step = node.keys + steps * kStep;
+  for (int32_t k = 0; k < kStep; ++k) below += step[k] < key;
+  return steps * kStep + below;
 }
 
 // How many of a node's entries precede the half, given the run of those at its own point.

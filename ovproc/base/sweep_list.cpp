@@ -48,6 +48,16 @@ int32_t compare(const OvPoint& p1, const OvPoint& p2, bool with_serial, const Ov
   return with_serial || stored.has_serial() ? kLeft : kUnknown;
 }
 
+// Either neighbour may be missing.
+bool lies_between(const OvSweepNode* left, const OvHalfSegment& half, const OvSweepNode* right) {
+  const bool with_serial = half.has_serial();
+  const auto lies = [&](const OvSweepNode* beside, int32_t side) {
+    return !beside || compare(half.at(), half.partner->at(), with_serial, beside->from, beside->to,
+                              *beside->half) == side;
+  };
+  return lies(left, kLeft) && lies(right, kRight);
+}
+
 [[noreturn]] void end_run(OvWorkArea& work, const OvHalfSegment* half, const OvHalfSegment* stored,
                           int32_t answer) {
   ov_store_dump_segment(work, half);
@@ -67,16 +77,22 @@ void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head) {
   SweepList::free(work.pools[OV_POOL_SWEEP], head);
 }
 
-OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half) {
+OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half,
+                             OvSweepNode* beside) {
   const OvPoint from = half->at(), to = half->partner->at();
-  const bool with_serial = half->has_serial();
   SweepList list(work.store, work.pools[OV_POOL_SWEEP], head);
-  list.search([&](const OvSweepNode& node) {
-    const int32_t answer = compare(from, to, with_serial, node.from, node.to, *node.half);
-    if (answer == kUnknown || answer == kContradiction) end_run(work, half, node.half, answer);
-    return answer == kLeft;
-  });
-  OvSweepNode* node = list.insert();
+  OvSweepNode* node;
+  if (beside && beside->from == from && lies_between(beside, *half, ov_sweep_right(beside))) {
+    node = list.insert_behind(beside);
+  } else {
+    const bool with_serial = half->has_serial();
+    list.search([&](const OvSweepNode& stored) {
+      const int32_t answer = compare(from, to, with_serial, stored.from, stored.to, *stored.half);
+      if (answer == kUnknown || answer == kContradiction) end_run(work, half, stored.half, answer);
+      return answer == kLeft;
+    });
+    node = list.insert();
+  }
   node->half = half;
   node->from = from;
   node->to = to;
@@ -84,12 +100,7 @@ OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment*
 }
 
 bool ov_sweep_try_replace(OvSweepNode* node, OvHalfSegment* half) {
-  const OvPoint from = half->at(), to = half->partner->at();
-  const auto lies = [&](const OvSweepNode* beside, int32_t side) {
-    return !beside ||
-           compare(from, to, half->has_serial(), beside->from, beside->to, *beside->half) == side;
-  };
-  const bool fits = lies(ov_sweep_left(node), kLeft) && lies(ov_sweep_right(node), kRight);
+  const bool fits = lies_between(ov_sweep_left(node), *half, ov_sweep_right(node));
   if (fits) ov_sweep_replace(node, half);
   return fits;
 }

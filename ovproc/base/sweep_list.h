@@ -16,8 +16,10 @@ OvSweepNode* ov_sweep_new_list(OvWorkArea& work);  // the list's head
 void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head);
 
 // Ends the run with OV_STORE_EQUAL_SEGMENT or OV_STORE_CONTRADICTION when the place cannot be told:
-// the store is not planar.
-OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half);
+// the store is not planar. A segment in the sweep that begins at the same point, but farther left,
+// shortens the search.
+OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half,
+                             OvSweepNode* beside = nullptr);
 void ov_sweep_remove(OvWorkArea& work, OvSweepNode* node);
 
 // Gives the place of a segment that ends to one that begins at the same vertex.

@@ -23,9 +23,15 @@ class OvSweep {
   void leave(OvHalfSegment& half);
 
  private:
+  void remove(OvSweepNode* node) {
+    if (node == entered_) entered_ = nullptr;
+    ov_sweep_remove(work_, node);
+  }
+
   OvWorkArea& work_;
   OvSweepNode* list_;
-  OvSweepNode* ended_ = nullptr;  // left last; mostly the next to enter takes its place
+  OvSweepNode* ended_ = nullptr;    // left last; mostly the next to enter takes its place
+  OvSweepNode* entered_ = nullptr;  // last; others at the same point enter beside it
 };
 
 inline OvSweep::OvSweep(OvWorkArea& work) : work_(work) {
@@ -38,16 +44,17 @@ inline OvSweep::OvSweep(OvWorkArea& work) : work_(work) {
 inline const OvSweepNode& OvSweep::enter(OvHalfSegment& half) {
   OvSweepNode* node = std::exchange(ended_, nullptr);
   if (node && !(node->to == half.at() && ov_sweep_try_replace(node, &half))) {
-    ov_sweep_remove(work_, node);
+    remove(node);
     node = nullptr;
   }
-  if (!node) node = ov_sweep_insert(work_, list_, &half);
+  if (!node) node = ov_sweep_insert(work_, list_, &half, entered_);
+  entered_ = node;
   half.segment->sweep = node;
   half.segment->arc = nullptr;
   return *node;
 }
 
 inline void OvSweep::leave(OvHalfSegment& half) {
-  if (ended_) ov_sweep_remove(work_, ended_);
+  if (ended_) remove(ended_);
   ended_ = std::exchange(half.segment->sweep, nullptr);
 }

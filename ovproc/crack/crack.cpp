@@ -74,6 +74,7 @@ struct CrackPass {
   OvCrackSegment ends{};
   OvChainSearch search;
   std::vector<OvCell> corridor;
+  std::vector<OvCellChain*> chains;  // of its cells
 
   std::vector<OvCell> other_corridor;  // scratch
 };
@@ -240,12 +241,13 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
   pass.search.start(pass.ends.p1, pass.ends.p2, static_cast<int64_t>(pass.findings.tolerance));
+  pass.chains.clear();
   for (const OvCell& cell : pass.corridor) {
-    if (!test_in_cell(pass, half, pass.cells[cell])) return;
+    OvCellChain& chain = pass.cells[cell];
+    if (!test_in_cell(pass, half, chain)) return;
+    pass.chains.push_back(&chain);
   }
-  for (const OvCell& cell : pass.corridor) {
-    ov_chain_add(pass.work.pools, pass.cells[cell], half);
-  }
+  for (OvCellChain* chain : pass.chains) ov_chain_add(pass.work.pools, *chain, half);
 }
 
 // Most second halves are passed over without a look at their segments, which lie far off in memory.

@@ -266,8 +266,10 @@ void FaceBuilder::replace_in_sweep() {
       ov_sweep_remove(work_, node);
     }
   }
-  for (std::size_t i = replaced; i < beginning_.size(); ++i)
-    beginning_[i]->segment->sweep = ov_sweep_insert(work_, sweep_, beginning_[i]);
+  for (std::size_t i = replaced; i < beginning_.size(); ++i) {
+    OvSweepNode* left = i > 0 ? beginning_[i - 1]->segment->sweep : nullptr;
+    beginning_[i]->segment->sweep = ov_sweep_insert(work_, sweep_, beginning_[i], left);
+  }
   check_neighbours(beginning_);
 }
 
