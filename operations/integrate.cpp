@@ -23,6 +23,8 @@ std::string integrate(KN_ClassImage& image, const KN_Integration& integration) {
   KN_Request_Setup(*request, integration.first, {.images = {&image}, .tile = image.tile_status});
   request->control.GraphKindFlag = graph.context->settings.z_method == KN_ADJUST_SPREAD;
   if (image.tile_status) request->control.DistressHook = KN_Service_Chunk_Status;
+  // Only who wants the polygons reads in which areas each of them lies.
+  if (integration.refs != KN_Refs::Topology) request->control.FeatureType[0] = KN_OUTPUT_REGION;
   KN_Run_Request(*request);
   KN_Request_Load_Refs(*request, integration.refs);
 

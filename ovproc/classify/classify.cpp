@@ -4,6 +4,7 @@
 #include <iterator>
 #include <string_view>
 
+#include "ovproc/classify/area_borders.h"
 #include "ovproc/classify/classifiers.h"
 
 namespace {
@@ -38,6 +39,7 @@ int32_t classify_points_with_lines(OvWorkArea& work) {
 
 int32_t classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
+  if (ov_wants_borders_alone(params)) return ov_classify_area_borders(work);
   if (!params.markers.feature_overlay)
     return params.integrates() ? ov_classify_areas_integrated(work) : ov_classify_areas(work);
   if (params.markers.depth_count) return ov_classify_areas_depth(work);

@@ -32,7 +32,8 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
   last_inside_ = nullptr;
   last_boundary_ = nullptr;
   without_area_ = along_line_ = on_wrong_side_ = false;
-  const bool has_sources = !plan_.region_mode && !(is_outside && ov_outside_is_polygon(params_));
+  const bool has_sources = !plan_.region_mode && !plan_.region_borders &&
+                           !(is_outside && ov_outside_is_polygon(params_));
   for (const OvRing& ring : rings) {
     const OvHalfSegment* half = ring.start;
     do {

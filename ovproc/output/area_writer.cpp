@@ -7,6 +7,7 @@
 #include "ovproc/input/readers.h"
 #include "ovproc/input/source_tally.h"
 #include "ovproc/output/area_sources.h"
+#include "ovproc/output/region_borders.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/ring_writer.h"
 #include "ovproc/output/text_tables.h"
@@ -23,6 +24,7 @@ class AreaWriter {
         params_(*work.params),
         plan_(ov_output_plan(work)),
         sources_(work),
+        borders_(work),
         rings_(work) {}
 
   void begin();
@@ -40,6 +42,7 @@ class AreaWriter {
   const OvParamBlock& params_;
   const OvSinkPlan& plan_;
   OvAreaSources sources_;
+  OvRegionBorders borders_;
   OvRingWriter rings_;
   int32_t polygon_shapes_ = 0;
 };
@@ -80,7 +83,9 @@ int32_t AreaWriter::write_polygons() {
 }
 
 int32_t AreaWriter::finish() {
-  const int32_t status = plan_.region_references ? sources_.regions().write() : 0;
+  int32_t status = 0;
+  if (plan_.region_references) status = sources_.regions().write();
+  if (plan_.region_borders) status = borders_.write();
   if (ov_logging(work_)) {
     if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", rings_.line_shapes());
     if (plan_.area_shapefile) KN_Log_Print(work_.log, "  Polygon shapes: %d\n", polygon_shapes_);
@@ -97,6 +102,7 @@ int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside
   // Ring 1 is left to a border around all.
   if (polygon == 1 && work_.numbers.rings == 0) work_.numbers.rings = 1;
   sources_.examine(rings, polygon, is_outside);
+  if (plan_.region_borders) borders_.add(rings);
   const bool wanted = sources_.wanted();
   for (const OvRing& ring : rings)
     if (const int32_t status = rings_.write(ring, polygon, wanted)) return status;

@@ -1,8 +1,8 @@
 // The region of a source feature is all that the overlay has left of it, as one feature. The area
 // output has noted which polygons lie in which source feature, feature by feature. One polygon
-// alone is its feature's region as it stands. Several, or the outline of many, are loaded as one
-// layer and overlaid once more, with a selection that dissolves the boundaries between them; they
-// are planar already.
+// alone is its feature's region as it stands. Several, or the outline that stands for them, are
+// loaded as one layer and overlaid once more, with a selection that dissolves the boundaries
+// between them; they are planar already.
 
 #include "ovproc/output/region_build.h"
 
@@ -13,7 +13,6 @@
 #include "ovproc/classify/classify.h"
 #include "ovproc/input/input.h"
 #include "ovproc/input/readers.h"
-#include "ovproc/output/region_references.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/sinks.h"
 #include "ovproc/output/writers.h"
@@ -36,7 +35,8 @@ int32_t count_blocks(const KN_PoolSet& pools) {
 }
 
 struct PolygonReference {
-  int32_t layer, feature, polygon;
+  int32_t layer, feature;
+  int32_t polygon;  // 0: the next outline
 
   bool same_source(const PolygonReference& other) const {
     return layer == other.layer && feature == other.feature;
@@ -104,7 +104,6 @@ class RegionBuild {
       : work_(work),
         cache_(*ov_context(work)->channels.current),
         only_first_layer_(only_first_layer),
-        run_(*work.params),
         unions_(work) {}
 
   int32_t open();
@@ -120,7 +119,6 @@ class RegionBuild {
   OvWorkArea& work_;
   KN_ChannelCache& cache_;
   const bool only_first_layer_;
-  const OvParamBlock& run_;
   int32_t references_ = 0, polygons_ = 0, outlines_ = 0, regions_ = 0;  // channels
   int32_t last_reference_ = 0, last_outline_ = 0;
   PolygonReference next_{};     // layer 0 behind the last one
@@ -154,7 +152,7 @@ int32_t RegionBuild::build() {
     const PolygonReference first = next_;
     if (const int32_t status = read_reference()) return status;
     ++work_.labels.region;
-    if (!next_.same_source(first)) {
+    if (first.polygon && !next_.same_source(first)) {
       if (const int32_t status = copy(first.polygon)) return status;
       continue;
     }
@@ -164,10 +162,9 @@ int32_t RegionBuild::build() {
       if (const int32_t status = read_reference()) return status;
     }
     if (const int32_t status = unions_.begin()) return status;
-    const bool from_outline = ov_region_has_outline(run_, static_cast<int32_t>(parts_.size()));
-    if (from_outline) parts_.assign(1, ++last_outline_);
+    if (!first.polygon) parts_.assign(1, ++last_outline_);
     if (const int32_t status =
-            ov_input_read_region(work_, from_outline ? outlines_ : polygons_, parts_))
+            ov_input_read_region(work_, first.polygon ? polygons_ : outlines_, parts_))
       return status;
     if (const int32_t status = unions_.unite()) return status;
   }

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <utility>
 
 #include "ovproc/base/exchange.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/sinks.h"
 #include "ovproc/output/text_tables.h"
-#include "ovproc/structure/structure.h"
 
 namespace {
 
@@ -18,25 +16,7 @@ bool has_layer(const OvClassList& sources, int32_t layer) {
   return entry;
 }
 
-// Calls visit(key) for the features of A that are not in B.
-template <class Visit>
-void each_missing(const OvClassList* a, const OvClassList* b, Visit visit) {
-  const OvClassEntry* in_b = b ? b->first : nullptr;
-  for (const OvClassEntry* in_a = a ? a->first : nullptr; in_a; in_a = in_a->next) {
-    while (in_b && in_b->key < in_a->key) in_b = in_b->next;
-    if (!in_b || in_b->key != in_a->key) visit(in_a->key);
-  }
-}
-
 }  // namespace
-
-// In an integration all segments of a polygon name the same features, and each feature ends where
-// its polygons have a neighbour without it. Part classes are told by whole rings alone.
-bool ov_region_has_outline(const OvParamBlock& params, int32_t polygons) {
-  constexpr int32_t kMany = 50;
-  return polygons > kMany && params.code_is(OV_OP_INTEGRATE) && params.outputs.channels &&
-         !params.has_part_classes;
-}
 
 OvRegionReferences::OvRegionReferences(OvWorkArea& work) : work_(work), rule_(rule_of(work)) {}
 
@@ -50,23 +30,22 @@ OvRegionReferences::Rule OvRegionReferences::rule_of(const OvWorkArea& work) {
 
 void OvRegionReferences::add(const OvClassList& sources, int32_t polygon) {
   if (rule_ == Rule::polygons) return add_polygon(polygon);
-  if (polygon >= std::ssize(sources_)) sources_.resize(std::size_t{2} * polygon + 1);
-  if (std::exchange(sources_[polygon], &sources) == &sources) return;
+  const uint32_t layers = layers_of(sources);
   for (const OvClassEntry* entry = sources.first; entry; entry = entry->next)
-    if (takes(entry->key, sources)) note(running_number(entry->key), polygon);
+    if (layers & ov_layer_bit(ov_key_layer(entry->key))) note(running_number(entry->key), polygon);
 }
 
-bool OvRegionReferences::takes(OvClassKey key, const OvClassList& sources) const {
-  const int32_t layer = ov_key_layer(key);
+uint32_t OvRegionReferences::layers_of(const OvClassList& sources) const {
+  constexpr uint32_t kAll = ~0u, kTile = ov_layer_bit(kTileLayer);
   switch (rule_) {
     case Rule::sponge:
-      return layer == (ov_classlist_holds(sources, kTileFrameKey) ? 2 : 1);
+      return ov_layer_bit(ov_classlist_holds(sources, kTileFrameKey) ? 2 : 1);
     case Rule::update:  // the second layer replaces the first
-      return layer != kTileLayer && (layer != 1 || !has_layer(sources, 2));
+      return kAll & ~kTile & ~(has_layer(sources, 2) ? ov_layer_bit(1) : 0);
     case Rule::tiled:
-      return layer != kTileLayer;
+      return kAll & ~kTile;
     default:
-      return true;
+      return kAll;
   }
 }
 
@@ -97,7 +76,6 @@ void OvRegionReferences::note(int32_t feature, int32_t polygon) {
   const auto number = static_cast<int32_t>(references_.size());
   (chain.last ? references_[chain.last - 1].next : chain.first) = number;
   chain.last = number;
-  ++chain.count;
 }
 
 int32_t OvRegionReferences::write() {
@@ -111,60 +89,6 @@ int32_t OvRegionReferences::write() {
     const int32_t last = params.layers[layer - 1].features;
     if (const int32_t status = write_layer(layer, first, last)) return status;
     first = last + 1;
-  }
-  return write_outlines();
-}
-
-// Of the features whose regions have outlines, by feature; around each polygon in their order.
-std::vector<OvRegionReferences::Border> OvRegionReferences::borders() const {
-  const auto sources_of = [this](int32_t polygon) {
-    return polygon < std::ssize(sources_) ? sources_[polygon] : nullptr;
-  };
-  std::vector<Border> found;
-  std::vector<int32_t> ending;  // between two polygons
-  for (const OvRing& ring : work_.polygons.rings) {
-    const OvClassList* inside = sources_of(ring.polygon);
-    int32_t last_beyond = -1;
-    const OvHalfSegment* half = ring.start;
-    do {
-      const OvArc& arc = *half->segment->arc;
-      const int32_t beyond = half->is_first() ? arc.left_polygon : arc.right_polygon;
-      if (std::exchange(last_beyond, beyond) != beyond) {
-        ending.clear();
-        each_missing(inside, sources_of(beyond), [&](OvClassKey key) {
-          const int32_t feature = running_number(key);
-          const bool is_noted = feature < std::ssize(features_);
-          if (is_noted && ov_region_has_outline(*work_.params, features_[feature].count))
-            ending.push_back(feature);
-        });
-      }
-      for (const int32_t feature : ending) found.push_back({feature, half});
-      half = ov_ring_next(half);
-    } while (half != ring.start);
-  }
-  std::ranges::stable_sort(found, {}, &Border::feature);
-  return found;
-}
-
-int32_t OvRegionReferences::write_outlines() {
-  const auto has_outline = [this](const Chain& chain) {
-    return ov_region_has_outline(*work_.params, chain.count);
-  };
-  if (std::ranges::none_of(features_, has_outline)) return 0;
-  if (const int32_t status = ov_output_open_outlines(work_)) return status;
-  const auto add = [this](const OvVertex& vertex, bool new_part) {
-    return ov_output_add_vertex(work_, OvSlot::polygon, new_part,
-                                {.at = vertex.at, .values = vertex.attrs});
-  };
-  const std::vector<Border> all = borders();
-  for (std::size_t k = 0; k < all.size(); ++k) {
-    const auto& [feature, half] = all[k];
-    const bool starts = k == 0 || all[k - 1].feature != feature;
-    if (starts || ov_ring_next(all[k - 1].half) != half)
-      if (const int32_t status = add(*half->vertex, true)) return status;
-    if (const int32_t status = add(*half->partner->vertex, false)) return status;
-    if (k + 1 == all.size() || all[k + 1].feature != feature)
-      if (const int32_t status = ov_output_write_outline(work_)) return status;
   }
   return 0;
 }

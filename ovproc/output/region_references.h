@@ -7,10 +7,6 @@
 
 #include "ovproc/base/work_area.h"
 
-// Whether the region of a feature with so many polygons is built from its outline, which costs far
-// less than they do. The outlines are written beside the references, in their order.
-bool ov_region_has_outline(const OvParamBlock& params, int32_t polygons);
-
 class OvRegionReferences {
  public:
   explicit OvRegionReferences(OvWorkArea& work);
@@ -31,28 +27,20 @@ class OvRegionReferences {
   };
   struct Chain {
     int32_t first = 0, last = 0;
-    int32_t count = 0;
-  };
-  struct Border {  // a segment where a feature ends, with the feature on its right
-    int32_t feature;
-    const OvHalfSegment* half;
   };
   enum class Rule { all, polygons, update, sponge, tiled };
 
   static Rule rule_of(const OvWorkArea& work);
-  bool takes(OvClassKey key, const OvClassList& sources) const;
+  uint32_t layers_of(const OvClassList& sources) const;  // whose features take a polygon
   int32_t running_number(OvClassKey key) const;
   void add_polygon(int32_t polygon);
   void note(int32_t feature, int32_t polygon);
-  std::vector<Border> borders() const;
-  int32_t write_outlines();
   int32_t write_layer(int32_t layer, int32_t first, int32_t last);
   int32_t write_one(int32_t layer, int32_t feature, int32_t polygon);
 
   OvWorkArea& work_;
   const Rule rule_;
   std::vector<Reference> references_;
-  std::vector<Chain> features_;              // of all layers, numbered on from layer to layer
-  std::vector<const OvClassList*> sources_;  // by polygon
+  std::vector<Chain> features_;  // of all layers, numbered on from layer to layer
   int32_t last_polygon_ = 0;
 };

@@ -5,7 +5,8 @@
 // root and a suffix:
 //
 //   ".poly" ".reg" ".rte" ".pnt"   features: header, grid vertices, values, reference groups
-//   ".outline"                     features: the outlines of regions with many polygons
+//   ".outline"                     features: the outlines of regions that are noted without
+//   polygons
 //   ".binrel"                      pairs found by relation and validation passes: OvBinRelRecord
 //   ".report"                      one record on the run: OvRunCounts, a word each
 //   ".tbrf"                        stretches of polygons along the tile frame: polygon, side, and
@@ -15,7 +16,7 @@
 // feature's is negative where the line runs against it.
 //
 //   ".prf"    polygon, layer, feature
-//             layer, feature, polygon      of regions
+//             layer, feature, polygon      of regions; polygon 0 stands for the next outline
 //             point, part, layer, area     of points, for the areas around them
 //   ".arf"    line, layer, feature
 //             line, (layer - 1) << kFeatureBits | side, area     for the areas on the left (side 1)

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "ovproc/base/exchange.h"
+#include "ovproc/classify/area_borders.h"
 #include "ovproc/output/output_state.h"
 #include "runtime/log.h"
 
@@ -81,7 +82,8 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
                          !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
                          !markers.matches_line_errors,
       .database_arcs = database_arcs,
-      .region_references = params.builds_regions(),
+      .region_references = params.builds_regions() && !ov_wants_borders_alone(params),
+      .region_borders = ov_wants_borders_alone(params),
       .region_mode = regions,
       .polygon_arcs_as_lines = arcs_as_lines,
       .counted_polygons = params.code_is(OV_OP_AUTO_COMPLETE),

@@ -26,8 +26,9 @@ struct OvSinkPlan {
   bool chain_sources;  // the features of chains go somewhere
   bool node_references;
   bool database_arcs;
-  bool region_references;
-  bool region_mode;  // polygons become region records without references
+  bool region_references;  // which polygons lie in each area
+  bool region_borders;     // or only where each area ends
+  bool region_mode;        // polygons become region records without references
   bool polygon_arcs_as_lines;
   bool counted_polygons;
   bool dissolve;

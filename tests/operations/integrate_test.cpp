@@ -89,6 +89,34 @@ TEST_F(IntegrateTest, PutsAnAreaUnderManyOthersTogether) {
   EXPECT_EQ(parcel.parts[1].size(), 4 + 4 * 3 + 1u);
 }
 
+// With polygons to give, the run knows all areas over each place; without, only where each ends.
+TEST_F(IntegrateTest, GivesTheSameAreasWithAndWithoutPolygons) {
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
+  Class& polygons = host.add_class("polygons", KN_CLASS_AREAS);
+  Part hole = box(20, 20, 40, 40);
+  std::ranges::reverse(hole);
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 60, 60), hole});
+  add(parcels, "fills", Geometry::polygon, {box(20, 20, 40, 40)});
+  add(parcels, "equal", Geometry::polygon, {box(20, 20, 40, 40)});
+  add(parcels, "beside", Geometry::polygon, {box(60, 0, 90, 60)});
+  add(parcels, "parts meet", Geometry::polygon, {box(50, 50, 70, 70), box(60, 60, 80, 80)});
+  add(parcels, "crosses itself", Geometry::polygon,
+      {{{10, 10}, {50, 30}, {50, 10}, {10, 30}, {10, 10}}});
+  add(parcels, "runs twice", Geometry::polygon,
+      {{{5, 5}, {5, 35}, {35, 35}, {35, 5}, {5, 5}, {5, 45}, {45, 45}, {45, 5}, {5, 5}}});
+  add(parcels, "collapses", Geometry::polygon, {box(30, 30, 80, 30.0004)});
+  start();
+  const auto before = parcels.features;
+  EXPECT_EQ(integrate(), KN_OK);
+  const Drawings alone = drawings(parcels);
+  EXPECT_EQ(alone.size(), 7u);
+  parcels.features = before;
+  KN_Class* output = nullptr;
+  ASSERT_EQ(KN_Class_Open(graph, polygons.name, &output), KN_OK);
+  EXPECT_EQ(KN_Graph_Integrate_And_Get_Polygons(nullptr, graph, output), KN_OK);
+  EXPECT_EQ(drawings(parcels), alone);
+}
+
 TEST_F(IntegrateTest, NeedsAGraphWithClasses) {
   start();
   EXPECT_EQ(integrate(), (KN_Status{2, KN_STATUS_NO_CLASSES}));

@@ -1,0 +1,87 @@
+#include "ovproc/output/region_borders.h"
+
+#include <algorithm>
+
+#include "ovproc/output/results.h"
+#include "ovproc/structure/structure.h"
+
+void OvRegionBorders::add(std::span<const OvRing> rings) {
+  const int32_t polygon = rings.front().polygon;
+  segments_.resize(std::max(segments_.size(), std::size_t{1} + polygon));
+  for (const OvRing& ring : rings) {
+    const OvHalfSegment* half = ring.start;
+    do {
+      const OvHalfSegment& first = *half;
+      const OvClassRecord& classes = *first.segment->classes;
+      int32_t segments = 0;
+      do {
+        ++segments;
+        half = ov_ring_next(half);
+      } while (half != ring.start && half->segment->classes == &classes &&
+               half->half == first.half);
+      note(first.is_first() ? classes.right : classes.left, polygon, first, segments);
+      segments_[polygon] += segments;
+    } while (half != ring.start);
+  }
+}
+
+void OvRegionBorders::note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
+                           int32_t segments) {
+  for (const OvClassEntry* area = ending.first; area; area = area->next) {
+    layer_ = ov_key_layer(area->key);
+    const int32_t feature = ov_key_feature(area->key);
+    if (feature >= std::ssize(regions_)) regions_.resize(std::size_t{2} * feature + 1);
+    Region& region = regions_[feature];
+    if (region.segments == 0) region.polygon = polygon;
+    region.segments += segments;
+    region.has_others |= region.polygon != polygon;
+    stretches_.push_back({feature, segments, &first});
+  }
+}
+
+// The region is that polygon alone if it ends all around it.
+bool OvRegionBorders::is_polygon(const Region& region) const {
+  return !region.has_others && region.segments == segments_[region.polygon];
+}
+
+int32_t OvRegionBorders::write() {
+  std::erase_if(stretches_,
+                [this](const Stretch& stretch) { return is_polygon(regions_[stretch.feature]); });
+  std::ranges::stable_sort(stretches_, {}, &Stretch::feature);
+
+  if (const int32_t status = ov_output_open_outlines(work_)) return status;
+  std::span<const Stretch> rest = stretches_;
+  for (int32_t feature = 0; feature < std::ssize(regions_); ++feature) {
+    const Region& region = regions_[feature];
+    if (region.segments == 0) continue;
+    KN_RecordPool_Poll(work_.pools);
+    const bool is_whole = is_polygon(region);
+    if (const int32_t status =
+            ov_output_write_prf(work_, layer_, feature, is_whole ? region.polygon : 0))
+      return status;
+    if (is_whole) continue;
+    const auto next = std::ranges::find_if(
+        rest, [feature](const Stretch& stretch) { return stretch.feature != feature; });
+    if (const int32_t status = write_outline({rest.begin(), next})) return status;
+    rest = {next, rest.end()};
+  }
+  return 0;
+}
+
+int32_t OvRegionBorders::write_outline(std::span<const Stretch> outline) {
+  const auto add = [this](const OvVertex& vertex, bool new_part) {
+    return ov_output_add_vertex(work_, OvSlot::polygon, new_part,
+                                {.at = vertex.at, .values = vertex.attrs});
+  };
+  const OvHalfSegment* next = nullptr;
+  for (const Stretch& stretch : outline) {
+    if (stretch.first != next)
+      if (const int32_t status = add(*stretch.first->vertex, true)) return status;
+    next = stretch.first;
+    for (int32_t i = 0; i < stretch.segments; ++i) {
+      if (const int32_t status = add(*next->partner->vertex, false)) return status;
+      next = ov_ring_next(next);
+    }
+  }
+  return ov_output_write_outline(work_);
+}

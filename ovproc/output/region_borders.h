@@ -1,0 +1,45 @@
+#pragma once
+
+// The regions of a run that tells of its areas only where they end
+// (ovproc/classify/area_borders.h). An area has its polygons on the inner side of its outline, so
+// the rings of all polygons pass the outlines of all areas.
+
+#include <span>
+#include <vector>
+
+#include "ovproc/base/work_area.h"
+
+class OvRegionBorders {
+ public:
+  explicit OvRegionBorders(OvWorkArea& work) : work_(work) {}
+
+  // Takes the rings of a polygon. They must stay as they are until all is written.
+  void add(std::span<const OvRing> rings);
+
+  // Notes for each feature that is left the polygon that is its region. Where it has several, notes
+  // 0 and writes the outline from which the region can be built. 0 or a status.
+  int32_t write();
+
+ private:
+  struct Region {
+    int32_t polygon = 0;   // the first of them
+    int32_t segments = 0;  // of the outline
+    bool has_others = false;
+  };
+  struct Stretch {  // of an outline, on one ring
+    int32_t feature;
+    int32_t segments;
+    const OvHalfSegment* first;
+  };
+
+  void note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
+            int32_t segments);
+  bool is_polygon(const Region& region) const;
+  int32_t write_outline(std::span<const Stretch> outline);
+
+  OvWorkArea& work_;
+  int32_t layer_ = 0;
+  std::vector<int32_t> segments_;  // around each polygon
+  std::vector<Region> regions_;    // by feature
+  std::vector<Stretch> stretches_;
+};
