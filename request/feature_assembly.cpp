@@ -266,6 +266,7 @@ int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* 
 
 bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
                                  KN_ResultHeader& header) {
+  KN_ResultWriter_Poll(writer);
   return KN_ResultWriter_Read_Header(*writer.context->channels.current, channel, record, header);
 }
 

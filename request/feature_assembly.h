@@ -36,7 +36,8 @@ static_assert(sizeof(KN_ResultHeader) == 40);
 // in the context's current channel cache. Throws KN_STATUS_CHANNEL_OPEN.
 int32_t KN_ResultWriter_Open_Channel(const KN_ResultWriter& writer, const char* suffix);
 
-// Makes a record current and reads its header; false when the channel has no such record.
+// Makes a record current and reads its header; false when the channel has no such record. Writers
+// come here for each of their results, so this is where they ask the host whether to go on.
 bool KN_ResultWriter_Read_Header(const KN_ResultWriter& writer, int32_t channel, int64_t record,
                                  KN_ResultHeader& header);
 

@@ -19,6 +19,14 @@ namespace {
 using RefTable = std::unique_ptr<KN_RefTable>;
 using Triple = std::array<int32_t, 3>;
 
+// Asks the host now and then whether to go on; `done` counts the rounds of a loop. A million
+// references take a second to load, and as long to sort.
+void poll(const KN_OverlayRequest& request, int64_t done) {
+  constexpr int64_t kPollEvery = 4096;
+  KN_ClassImage* image = request.control.ProgressImage;
+  if (done % kPollEvery == 0 && image) KN_ClassImage_Poll(*image);
+}
+
 // ---- Reading
 
 struct Channel {
@@ -40,6 +48,7 @@ void read_records(const KN_OverlayRequest& request, const Channel& channel, Take
     const int32_t wanted = std::min<int32_t>(length, words);
     if (KN_Channel_Read(context, 1, wanted, record.data()) < 1) throw channel.cannot_read;
     if (!take(record, length)) return;
+    poll(request, n);
   }
 }
 
@@ -233,25 +242,24 @@ void index_runs(const KN_OverlayRequest& request, const RefTable& table,
   if (index || !table) throw refused;
   std::vector<KN_Run> runs;
   const KN_RefRecord* record = table->first();
+  int64_t done = 0;
   do {
     KN_Run& run = runs.emplace_back(record, 0, nullptr);
     for (; record && record->element == run.first->element; ++run.length)
       record = KN_RefTable::after(record);
+    poll(request, ++done);
   } while (record);
 
-  // Sorting a million runs takes a second.
-  constexpr int32_t kPollEvery = 100'000;
-  int32_t until_poll = kPollEvery;
   std::ranges::stable_sort(runs, [&](const KN_Run& a, const KN_Run& b) {
-    if (--until_poll == 0) {
-      until_poll = kPollEvery;
-      KN_ClassImage_Poll(*request.control.ProgressImage);
-    }
+    poll(request, ++done);
     return KN_RunOrder()(a, b) < 0;
   });
 
   index = std::make_unique<KN_RunIndex>();
-  for (const KN_Run& run : runs) KN_RunIndex_Add(*index, run.first, run.length);
+  for (const KN_Run& run : runs) {
+    KN_RunIndex_Add(*index, run.first, run.length);
+    poll(request, ++done);
+  }
 }
 
 }  // namespace
@@ -340,7 +348,9 @@ void KN_Request_Resolve_Polygon_Fids(KN_OverlayRequest& request, const KN_ClassI
   const KN_IdMap& areas = image.kind(KN_FTYPE_AREA).ids;
   KN_IdMap used;
   KN_RefRecord* next = nullptr;
+  int64_t done = 0;
   for (KN_RefRecord* ref = request.polygon_refs->first(); ref; ref = next) {
+    poll(request, ++done);
     next = KN_RefTable::after(ref);
     if (ref->layer != kStoredLayer)
       ref->source_id = KN_NO_IDENTIFIER;

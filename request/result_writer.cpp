@@ -84,7 +84,7 @@ void KN_ResultWriter_Release_Feature(KN_ResultWriter& writer) {
     room->trim();
 }
 
-void KN_ResultWriter_Poll(KN_ResultWriter& writer) {
+void KN_ResultWriter_Poll(const KN_ResultWriter& writer) {
   KN_Interrupt_Poll(*writer.context, writer.images[0]->graph);
 }
 

@@ -120,7 +120,7 @@ void KN_ResultWriter_Reset_Feature(KN_ResultWriter& writer);
 void KN_ResultWriter_Release_Feature(KN_ResultWriter& writer);
 
 // Asks the host whether to go on, when it is time. Its refusal is thrown.
-void KN_ResultWriter_Poll(KN_ResultWriter& writer);
+void KN_ResultWriter_Poll(const KN_ResultWriter& writer);
 
 // ---- Parentage
 
