@@ -90,6 +90,9 @@ void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& 
     request->control.PreOverlay = 0;
     request->control.TileLayer = kTileLayer;
     request->control.ClipToTileLayer = 1;
+    // Fails where segments crowd, also in a tile that was divided for them and has no limit.
+    request->control.UFGridOverload = 0;
+    request->control.CrackRetryMode = OV_RETRY_NEVER;
     request->control.StepsHook = nullptr;
     request->control.DistressHook = nullptr;
   }
@@ -148,10 +151,10 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   const KN_Mbr rectangle = takes_all ? graph.params.extent : tile.extent;
   // Where the neighbours' borders end, lines are cut that pass there: those of a fan around the
   // tile's corner all would be, and then each other. So they end where lines have parted.
-  const KN_Mbr framed = run.frames_neighbours
-                            ? KN_ClassImage_Expand_Tile_Mbr(*input, rectangle, tile.level,
-                                                            tile.column, tile.row, kOuterMargin)
-                            : rectangle;
+  const KN_Mbr framed = run.frames_neighbours ? KN_ClassImage_Expand_Tile_Mbr(
+                                                    *input, rectangle, tile.level, tile.column,
+                                                    tile.row, KN_Tile_Outer_Margin(tile))
+                                              : rectangle;
   const Image frame = KN_Tile_Frame_Image(context, graph, rectangle, framed);
   for (KN_ClassImage* image : {input.get(), overlay.get()}) {
     KN_ClassImage_Finish_Tables(*image);

@@ -29,6 +29,11 @@ constexpr double kInnerMargin = 10 * kTileReach;
 // ... and what lies so far outside is of none to the tile, which may clip it there.
 constexpr double kOuterMargin = 10 * kInnerMargin;
 
+// Thousands of lines that start at one point still lie within a tolerance of each other there. Cut
+// in one place they would all be cut, again and again. So a tile that was divided because segments
+// crowd in it clips only where such lines have parted.
+constexpr double kCrowdedMargin = 10 * kOuterMargin;
+
 // In grid units. Where an outline passes close to a tile's corner, two tiles may round the end of
 // their common border that far apart. Without this the slit between them would stay in the area.
 constexpr double kCornerDrift = 3;

@@ -24,6 +24,9 @@ inline KN_Mbr KN_Tile_Inner_Box(const KN_TileStatus& tile, const KN_Graph& graph
 }
 
 // What lies beyond this margin is of no concern to the tile.
+inline double KN_Tile_Outer_Margin(const KN_TileStatus& tile) {  // in tolerances
+  return tile.grid_overload ? kCrowdedMargin : kOuterMargin;
+}
 inline KN_ClipWindow KN_Tile_Outer_Box(const KN_TileStatus& tile, const KN_Graph& graph) {
-  return {tile.extent, KN_Tile_Margin(tile, graph, kOuterMargin)};
+  return {tile.extent, KN_Tile_Margin(tile, graph, KN_Tile_Outer_Margin(tile))};
 }
