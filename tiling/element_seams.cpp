@@ -28,7 +28,10 @@ KN_VertexMethods line_methods(const KN_Context& context, const KN_OverlayOptions
 void dissolve_lines(KN_ClassImage& seam, KN_Class& output, const KN_OverlayOptions& options,
                     Place place, const KN_FeatureSink& add) {
   const bool planar = options.planar();
-  KN_TileOutputStore_Group_Pieces(*seam.seam_stores[place.store - 1], seam);
+  // Lines that meet on a border may have hardly parted where a spare is cut, so that its end is
+  // theirs together.
+  KN_TileOutputStore_Group_Pieces(*seam.seam_stores[place.store - 1], seam,
+                                  {.planar = planar, .shortest_spare = kTileReach});
   const bool keeps_uprights = !planar && seam.context->settings.z_method == KN_ADJUST_SPREAD;
   const auto write = [&](KN_ResultWriter& writer, int32_t track) {
     const bool of_track = track != 0 && options.multi_part();

@@ -1,5 +1,6 @@
 #include "writers/result_features.h"
 
+#include <cmath>
 #include <string>
 
 #include "glenvor/host_data.h"
@@ -52,6 +53,14 @@ void KN_Write_Update_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kin
     KN_Check(KN_Class_Update_Feature(&cls, &writer.feature));
   KN_IdMap_Remove(image.kind(kind).ids, entry.class_number, entry.id);
   KN_ResultWriter_Release_Feature(writer);
+}
+
+double KN_Write_Part_Length(const KN_Assembly& line, int32_t part) {
+  const int32_t end = part + 1 < line.parts() ? line.part_starts[part + 1] : line.points();
+  double length = 0;
+  for (int32_t i = line.part_starts[part] + 1; i < end; ++i)
+    length += std::hypot(line.xy[i].x - line.xy[i - 1].x, line.xy[i].y - line.xy[i - 1].y);
+  return length;
 }
 
 const KN_IdEntry& KN_Write_Find_Source(const KN_ResultWriter& writer, int32_t kind,

@@ -44,6 +44,9 @@ void KN_Write_Add_Feature(KN_ResultWriter& writer, KN_Class& output);
 // differs. Removes the source from the identifier map, and releases the feature.
 void KN_Write_Update_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind, int32_t source);
 
+// In X and Y, of a line that was assembled.
+double KN_Write_Part_Length(const KN_Assembly& line, int32_t part);
+
 // The entry of a feature of the first image. Throws KN_STATUS_NO_SUCH_FEATURE when there is none.
 const KN_IdEntry& KN_Write_Find_Source(const KN_ResultWriter& writer, int32_t kind, int32_t source);
 

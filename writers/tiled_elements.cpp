@@ -8,6 +8,7 @@
 #include "tiling/base/parallel_features.h"
 #include "tiling/base/tile_boxes.h"
 #include "writers/line_overlay.h"
+#include "writers/result_features.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ class TileSink {
 
   // What is final has been handed over by the tile's own run, and needs no spare.
   void take() {
-    if (is_seam_piece())
+    if (is_seam_piece() && (!tile_.gives_spares || keep_long_parts()))
       stage();
     else if (tile_.gives_spares)
       KN_ResultWriter_Release_Feature(writer_);
@@ -69,6 +70,15 @@ class TileSink {
     return std::ranges::any_of(sources_, [&](const KN_RefRecord* ref) {
       return output_.layers[image_of(*ref)] == asked_ && entry_of(*ref).part != 0;
     });
+  }
+
+  // Leaves out each part that is too short to run along the border: a spare is cut close behind it,
+  // where lines that meet on the border may not have parted yet. Answers whether any part is left.
+  bool keep_long_parts() {
+    const double least = kFlatLength * KN_Tile_Tolerance(*writer_.images[0]->graph);
+    for (int32_t part = 0; part < std::ssize(ends_); ++part)
+      if (KN_Write_Part_Length(writer_.assembly, part) < least) ends_[part] = {};
+    return std::ranges::count(ends_, KN_PieceEnds{}) < std::ssize(ends_);
   }
 
   void stage() {

@@ -93,9 +93,12 @@ std::ostream& operator<<(std::ostream& out, const Graph& graph) {
 }
 
 std::ranges::iota_view<uint32_t, uint32_t> seeds(uint32_t count) {
-  uint32_t first = 0;
-  if (const char* wanted = std::getenv("DENSE_SEEDS")) std::istringstream(wanted) >> first >> count;
-  return {first, count};
+  const char* wanted = std::getenv("DENSE_SEEDS");
+  if (!wanted) return {0, count};
+  uint32_t first = 0, end = 0;
+  if (std::istringstream(wanted) >> first >> end && first < end) return {first, end};
+  ADD_FAILURE() << "DENSE_SEEDS is no first seed with a larger end: " << wanted;
+  return {0, 0};
 }
 
 // ---- Random data
@@ -267,6 +270,53 @@ bool runs_an_edge_twice(const Shape& shape) {
     }
   }
   return false;
+}
+
+Shape tile_borders(const KN_Mbr& extent, int32_t level) {
+  Shape borders{Geometry::polyline, {}};
+  const int32_t tiles = 1 << (level - 1);
+  for (int32_t i = 0; i <= tiles; ++i) {
+    const double x = std::lerp(extent.xmin, extent.xmax, static_cast<double>(i) / tiles),
+                 y = std::lerp(extent.ymin, extent.ymax, static_cast<double>(i) / tiles);
+    borders.parts.push_back({{x, extent.ymin}, {x, extent.ymax}});
+    borders.parts.push_back({{extent.xmin, y}, {extent.xmax, y}});
+  }
+  return borders;
+}
+
+bool has_near_misses(const std::vector<const memory_host::Class*>& classes, const KN_Mbr& extent,
+                     int32_t level, double reach) {
+  constexpr double kRounding = 1e-9, kFlat = 0.01;
+  std::vector<std::pair<Vertex, Vertex>> segments;  // a point counts as one
+  std::vector<Vertex> places;
+  const auto take = [&](const Shape& shape) {
+    const std::size_t first = has_segments(shape);
+    for (const Part& part : shape.parts) {
+      places.insert(places.end(), part.begin(), part.end());
+      for (std::size_t i = first; i < part.size(); ++i)
+        segments.emplace_back(part[i - first], part[i]);
+    }
+  };
+  take(tile_borders(extent, level));
+  for (const memory_host::Class* cls : classes)
+    for (const auto& [id, feature] : cls->features)
+      take(memory_host::read_shape(feature.shape.data()));
+  for (const auto& [a, b] : segments) {
+    for (const auto& [c, d] : segments) {
+      const double of_c = turn(a, b, c), of_d = turn(a, b, d);
+      if (of_c <= 0 || of_d >= 0 || turn(c, d, a) * turn(c, d, b) >= 0) continue;
+      const double lengths = std::hypot(b.x - a.x, b.y - a.y) * std::hypot(d.x - c.x, d.y - c.y);
+      if (of_c - of_d < kFlat * lengths) return true;
+      const double share = of_c / (of_c - of_d);
+      places.push_back({std::lerp(c.x, d.x, share), std::lerp(c.y, d.y, share)});
+    }
+  }
+  return std::ranges::any_of(places, [&](const Vertex& at) {
+    return std::ranges::any_of(segments, [&](const auto& segment) {
+      const double apart = distance(at, segment.first, segment.second);
+      return apart > kRounding && apart < reach;
+    });
+  });
 }
 
 }  // namespace dense

@@ -37,7 +37,7 @@ struct Graph {
 std::ostream& operator<<(std::ostream& out, const Shape& shape);
 std::ostream& operator<<(std::ostream& out, const Graph& graph);
 
-// 0 to count - 1. DENSE_SEEDS="5000 300000" in the environment names another first seed and end.
+// 0 to count - 1. DENSE_SEEDS="5000 6000" in the environment asks for 5000 to 5999 instead.
 std::ranges::iota_view<uint32_t, uint32_t> seeds(uint32_t count);
 
 // The seed chooses the lattice too. One in five is roomy: features still meet in all the awkward
@@ -96,5 +96,15 @@ double distance(const Vertex& from, const Shape& to);
 double depth(const Vertex& at, const Shape& area);
 
 bool runs_an_edge_twice(const Shape& shape);
+
+// The borders between tiles down to a level, as lines.
+Shape tile_borders(const KN_Mbr& extent, int32_t level);
+
+// Whether a vertex, a point or a crossing of the classes' features and the borders down to a level
+// comes within reach of a segment or point without lying on it, or segments cross so flatly that
+// rounding moves their crossing far along them. Another form of an operation may then merge
+// otherwise. Else all forms must give the same, to some ten tolerances.
+bool has_near_misses(const std::vector<const memory_host::Class*>& classes, const KN_Mbr& extent,
+                     int32_t level, double reach);
 
 }  // namespace dense

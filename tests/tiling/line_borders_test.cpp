@@ -87,24 +87,38 @@ TEST(LinesAtTileBorders, AreCutByAnAreaThatOnlyANeighbourTouches) {
   }
 }
 
+dense::Graph fan_at_a_corner(int lines) {
+  dense::Layer fan{KN_CLASS_LINES};
+  for (int i = 0; i < lines; ++i) {
+    const double way = 2 * std::numbers::pi * (i + 0.5) / lines;
+    const Vertex end{100 + 80 * std::cos(way), 100 + 80 * std::sin(way)};
+    fan.shapes.push_back({Geometry::polyline, {{{100, 100}, end}}});
+  }
+  const Part around = ring_of({{5, 5}, {5, 195}, {195, 195}, {195, 5}});
+  return {{fan, {KN_CLASS_AREAS, {{Geometry::polygon, {around}}}}, {KN_CLASS_LINES}}, 0.001};
+}
+
 // Close to the corner the lines lie so close together that any further cut would spread.
 TEST(LinesAtTileBorders, LeaveACornerAsAFanOfWholeLines) {
   constexpr int kLines = 50;
-  std::vector<Shape> lines;
-  for (int i = 0; i < kLines; ++i) {
-    const double way = 2 * std::numbers::pi * (i + 0.5) / kLines;
-    const Vertex end{100 + 80 * std::cos(way), 100 + 80 * std::sin(way)};
-    lines.push_back({Geometry::polyline, {{{100, 100}, end}}});
-  }
-  const dense::Graph data{
-      {{KN_CLASS_LINES, lines},
-       {KN_CLASS_AREAS, {{Geometry::polygon, {ring_of({{5, 5}, {5, 195}, {195, 195}, {195, 5}})}}}},
-       {KN_CLASS_LINES}},
-      0.001};
+  const dense::Graph data = fan_at_a_corner(kLines);
   const Lengths lengths =
       overlay(data, {KN_OPTION_INTERSECTION, KN_OPTION_PLANAR, KN_OPTION_PARTS_SINGLE, true});
   EXPECT_EQ(lengths.size(), kLines);
   for (const auto& [sources, length] : lengths) EXPECT_NEAR(length, 80, 0.01);
+}
+
+// So many crowd there that the tiles are divided, and all parts run without a limit.
+TEST(LinesAtTileBorders, LeaveACornerByThousands) {
+  constexpr int kLines = 5200;
+  const dense::Graph data = fan_at_a_corner(kLines);
+  dense::Session session(data);
+  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
+  ASSERT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, input, areas, output, nullptr,
+                                                  KN_OPTION_IDENTITY, KN_OPTION_PLANAR,
+                                                  KN_OPTION_PARTS_SINGLE, 2, 15, nullptr),
+            KN_OK);
+  EXPECT_EQ(session.classes[2]->features.size(), kLines);
 }
 
 // The tile above has three passes of the line, the one below only two.
@@ -120,6 +134,28 @@ TEST(LinesAtTileBorders, RunOverThemselvesAsOftenAsBefore) {
       overlay(data, {KN_OPTION_IDENTITY, KN_OPTION_NON_PLANAR, KN_OPTION_PARTS_MULTI, true});
   ASSERT_EQ(lengths.size(), 1u);
   EXPECT_NEAR(lengths.begin()->second, 139.9, 3 * kTolerance);
+}
+
+// One of two tiles sees the lines apart, the other has them together, in the direction of the
+// first.
+TEST(LinesAtTileBorders, ComeOnceWhereOneTileSeesThemRunTogether) {
+  const Shape area{Geometry::polygon, {ring_of({{99.91, 160.15}, {119.91, 99.93}, {19.7, 19.7}})}};
+  const struct {
+    std::vector<Part> lines;
+    std::vector<Shape> areas;
+  } scenes[] = {
+      {{{{120, 39.9}, {40.05, 100}, {140, 100.15}}, {{140, 140}, {119.95, 99.9}, {100, 100}}}, {}},
+      {{{{100, 100}, {20, 99.9}}, {{40, 99.97}, {100, 100.3}}}, {area}}};
+  for (const auto& [lines, areas] : scenes) {
+    dense::Graph data{{{KN_CLASS_LINES}, {KN_CLASS_AREAS, areas}, {KN_CLASS_LINES}}, kTolerance};
+    for (const Part& line : lines) data.layers[0].shapes.push_back({Geometry::polyline, {line}});
+    std::map<const Shape*, double> lengths;
+    for (const auto& [sources, length] :
+         overlay(data, {KN_OPTION_IDENTITY, KN_OPTION_PLANAR, KN_OPTION_PARTS_SINGLE, true}))
+      for (const Shape* source : sources) lengths[source] += length;
+    for (const Shape& line : data.layers[0].shapes)
+      EXPECT_NEAR(lengths[&line], outline_length(line), 10 * kTolerance) << data;
+  }
 }
 
 // The second line is loaded by the left tile alone and moves the end of the first one there, so
@@ -207,6 +243,20 @@ TEST(LinesAtTileBorders, AreKeptWhereTheyRunAlongABorder) {
   }
 }
 
+// The line runs along one border, so a strip there is looked at once more. Line and area have
+// hardly parted where that strip ends.
+TEST(LinesAtTileBorders, GetNoPlaceFromAnAreaThatTheyLeaveAtOnce) {
+  const dense::Graph data{
+      {{KN_CLASS_LINES, {{Geometry::polyline, {{{100, 180}, {100, 50}, {150, 45}}}}}},
+       {KN_CLASS_AREAS, {{Geometry::polygon, {ring_of({{100, 50}, {150, 90}, {150, 50}})}}}},
+       {KN_CLASS_LINES}},
+      kTolerance};
+  for (const KN_OPTION planarity : {KN_OPTION_PLANAR, KN_OPTION_NON_PLANAR})
+    for (const bool tiled : {false, true})
+      EXPECT_EQ(overlay(data, {KN_OPTION_INTERSECTION, planarity, KN_OPTION_PARTS_SINGLE, tiled}),
+                Lengths{});
+}
+
 // Joining the pieces there moves a segment over another one.
 TEST(LinesAtTileBorders, DoNotFailAtACrowdedCorner) {
   const dense::Graph data{
@@ -276,8 +326,36 @@ class Scene {
   std::mt19937 random_;
 };
 
-// Within the tolerance of an area's edge, a stretch may count as inside or not. But an intersection
-// and an erasure share each line between them.
+// Where a line folds back, its legs lie within the tolerance for a while and may come as one.
+double length_of_fold(const Shape& line) {
+  const Part& part = line.parts[0];
+  const Part legs[] = {{part[0], part[1]}, {part[1], part[2]}};
+  return kTolerance * outline_length({Geometry::polyline, {legs[0]}}) *
+         outline_length({Geometry::polyline, {legs[1]}}) / (2 * std::abs(ring_area(part)));
+}
+
+// How much of a line runs along a border and an area's edge at once. Each of two tiles may find
+// that it lies on the other's side, and so in the area or not.
+double length_along_edges(const Shape& line, const std::vector<Shape>& areas) {
+  const Shape borders = dense::tile_borders(kExtent, 2);
+  const auto is_close = [&](const Vertex& at, const Shape& shape) {
+    return dense::distance(at, shape) <= 3 * kTolerance;
+  };
+  double length = 0;
+  for (std::size_t i = 1; i < line.parts[0].size(); ++i) {
+    const Vertex &from = line.parts[0][i - 1], &to = line.parts[0][i];
+    const double whole = std::hypot(to.x - from.x, to.y - from.y);
+    for (double along = 0; along < whole; along += kTolerance) {
+      const Vertex at{std::lerp(from.x, to.x, along / whole),
+                      std::lerp(from.y, to.y, along / whole)};
+      const auto lies_beside = [&](const Shape& area) { return is_close(at, area); };
+      if (is_close(at, borders) && std::ranges::any_of(areas, lies_beside)) length += kTolerance;
+    }
+  }
+  return length;
+}
+
+// An intersection and an erasure share each line between them.
 TEST(LinesAtTileBorders, AreLeftWholeByEveryPairOfTypes) {
   for (const uint32_t seed : dense::seeds(150)) {
     Scene scene(seed);
@@ -294,12 +372,14 @@ TEST(LinesAtTileBorders, AreLeftWholeByEveryPairOfTypes) {
           for (const Shape* source : sources) lengths[source] += length;
       return lengths;
     };
-    const auto whole = total({KN_OPTION_IDENTITY}, false);
+    auto whole = total({KN_OPTION_IDENTITY}, false);  // without a line that has collapsed
     auto tiled = total({KN_OPTION_IDENTITY}, true);
     auto shared = total({KN_OPTION_INTERSECTION, KN_OPTION_ERASE}, true);
     for (const Shape& line : data.layers[0].shapes) {
-      EXPECT_NEAR(tiled[&line], whole.at(&line), 10 * kTolerance) << "seed " << seed << data;
-      EXPECT_NEAR(shared[&line], whole.at(&line), 10 * kTolerance) << "seed " << seed << data;
+      const double slack = 10 * kTolerance + length_of_fold(line);
+      const double unsure = length_along_edges(line, data.layers[1].shapes);
+      EXPECT_NEAR(tiled[&line], whole[&line], slack) << "seed " << seed << data;
+      EXPECT_NEAR(shared[&line], whole[&line], slack + unsure) << "seed " << seed << data;
     }
   }
 }

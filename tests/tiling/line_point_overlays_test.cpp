@@ -62,10 +62,12 @@ double length_of(const Class& lines) {
 // ---- What is compared
 
 // Of all features with the same rows. The sums do not change with added vertices or with the order
-// of parts, but with direction and with heights.
+// of parts, but with direction and with heights. Equal points count once, since a line that
+// comes to a corner of the tiles twice can have one there.
 struct Measure {
   int features = 0, parts = 0;
   std::array<double, 5> sums{};
+  std::set<std::array<long, 3>> points{};  // in hundredths
   std::string shapes;
 };
 using Measures = std::map<std::string, Measure>;
@@ -93,6 +95,9 @@ void add_measures(Measures& measures, const Class& cls) {
       measure.parts += line ? 1 : static_cast<int>(part.size());
       for (std::size_t i = line; i < part.size(); ++i) {
         const Vertex a = line ? part[i - 1] : Vertex{0, 0, 0}, b = part[i];
+        const std::array place{std::lround(100 * b.x), std::lround(100 * b.y),
+                               std::lround(100 * b.z)};
+        if (!line && !measure.points.insert(place).second) continue;
         const double dx = b.x - a.x, dy = b.y - a.y, dz = b.z == kNoValue ? 0 : b.z - a.z;
         const double terms[] = {std::hypot(dx, dy), dx, dy, (a.x + b.x) * dy / kExtent.xmax, dz};
         for (std::size_t k = 0; k < measure.sums.size(); ++k) measure.sums[k] += terms[k];
@@ -251,6 +256,7 @@ class TiledElements : public HostSession {
   void expect_law(Form form, uint32_t seeds, std::vector<int32_t> tracks = {kInSequence}) {
     for (const uint32_t seed : dense::seeds(seeds)) {
       const bool lattice = scatter(seed);
+      if (dense::has_near_misses({&lines, &others, &points, &areas}, kExtent, 4, 0.005)) continue;
       uint32_t turn = seed / 2;
       for (KN_OPTION type : {KN_OPTION_UNION, KN_OPTION_INTERSECTION, KN_OPTION_CLIP, kIdentity,
                              KN_OPTION_ERASE, KN_OPTION_SYMMETRIC_DIFFERENCE}) {

@@ -21,7 +21,6 @@
 #include "ovproc/base/nearest.h"
 #include "request/feature_assembly.h"
 #include "request/shape_builder.h"
-#include "tiling/base/reach.h"
 
 namespace {
 
@@ -35,12 +34,15 @@ struct Part {
   KN_PieceEnds ends;
   std::vector<Vertex> vertices = {};
   std::vector<KN_ParentageTuple> parentage = {};  // counted from the part's first vertex
+  int32_t lines = 1;                              // that run together in it
 };
 
-// Whether a part gives way to another where both have the same stretch.
+// Whether a part gives way to another where both have the same stretch. One in which several lines
+// run together goes before those that have a single one of them, since the others may need it.
 bool yields(const Part& part, const Part& other) {
-  const auto rank = [](const Part& one) { return std::pair(one.ends.is_spare, one.tile); };
-  return rank(other) < rank(part);
+  if (part.ends.is_spare != other.ends.is_spare) return part.ends.is_spare;
+  if (part.tile == other.tile) return false;
+  return part.lines != other.lines ? part.lines < other.lines : part.tile > other.tile;
 }
 
 struct Piece {
@@ -187,12 +189,12 @@ struct Cover {
 // The segments of a line's pieces that may lie on a border. With spare ones among them, all.
 class BorderSegments {
  public:
-  BorderSegments(std::span<const Piece> pieces, double reach)
-      : reach_(reach), tree_(gather(pieces)) {}
+  BorderSegments(std::span<const Piece> pieces, double reach, bool planar)
+      : reach_(reach), planar_(planar), tree_(gather(pieces)) {}
 
   // Those that overlap a segment and go before it, in the order in which they begin. Only a spare
-  // segment lies beyond its own tile, where others can have any stretch of it, and in the direction
-  // of another line that runs along.
+  // segment lies beyond its own tile, where others can have any stretch of it. A planar stretch is
+  // there once, in the direction of one of the lines or passes that run along it.
   std::vector<Cover> covers(const Segment& segment) {
     std::vector<Cover> covers;
     const Axis axis(*segment.from, *segment.to);
@@ -205,7 +207,7 @@ class BorderSegments {
       if (!yields(*segment.part, *other.part)) continue;
       if (!is_spare && !may_lie_on_border(other)) continue;
       Cover cover{&other, other.from, other.to, other.part->ends};
-      if (is_spare && axis.along(*cover.to) < axis.along(*cover.from)) {
+      if ((is_spare || planar_) && axis.along(*cover.to) < axis.along(*cover.from)) {
         std::swap(cover.from, cover.to);
         std::swap(cover.ends.first, cover.ends.last);
       }
@@ -288,6 +290,7 @@ class BorderSegments {
   }
 
   double reach_;
+  bool planar_;
   std::vector<Segment> segments_;
   KN_BoxTree tree_;
   std::vector<int32_t> found_;
@@ -299,8 +302,12 @@ class BorderSegments {
 // Walks along a part and appends its stretches that nothing covers to `left`.
 class Cutter {
  public:
-  Cutter(const Part& whole, double reach, std::vector<Part>& left)
-      : whole_(whole), reach_(reach), left_(left), open_{whole.tile, whole.ends} {}
+  Cutter(const Part& whole, double reach, double shortest_spare, std::vector<Part>& left)
+      : whole_(whole),
+        reach_(reach),
+        shortest_spare_(shortest_spare),
+        left_(left),
+        open_{whole.tile, whole.ends} {}
 
   // Whether anything was covered.
   bool cut(BorderSegments& border) {
@@ -351,7 +358,7 @@ class Cutter {
   // What is left between two covers that snapping has moved apart is no stretch.
   void close(int32_t tag) {
     Part part = std::exchange(open_, {whole_.tile, {}});
-    if (length_of(part) <= reach_) return;
+    if (length_of(part) <= (whole_.ends.is_spare ? shortest_spare_ : reach_)) return;
     part.ends.last = tag;
     const auto last_vertex = static_cast<int32_t>(part.vertices.size());
     for (const KN_ParentageTuple& tuple : whole_.parentage) {
@@ -363,7 +370,7 @@ class Cutter {
   }
 
   const Part& whole_;
-  const double reach_;
+  const double reach_, shortest_spare_;
   std::vector<Part>& left_;
   Part open_;
   int32_t segment_ = 0, first_segment_ = 0;  // of the whole, from 0: the present one, open_'s first
@@ -381,9 +388,11 @@ struct OfLine {
 
 class Comparison {
  public:
-  Comparison(KN_TileOutputStore& store, KN_ClassImage& seam)
+  Comparison(KN_TileOutputStore& store, KN_ClassImage& seam, const KN_GroupingRules& rules)
       : store_(store),
         reach_(kTileDrift * seam.graph->params.xy_tolerance),
+        shortest_spare_(rules.shortest_spare * seam.graph->params.xy_tolerance),
+        planar_(rules.planar),
         writer_(&seam, nullptr, nullptr, nullptr, nullptr),
         lines_(store.key_groups.size()) {}
 
@@ -429,16 +438,18 @@ class Comparison {
 
   void compare(std::span<const OfLine> of_line) {
     std::vector<Piece> pieces;
-    for (const OfLine& one : of_line)
+    for (const OfLine& one : of_line) {
       pieces.push_back(read_piece(writer_, store_, store_.key_groups[one.piece]));
-    BorderSegments border(pieces, reach_);
+      for (Part& part : pieces.back().parts) part.lines = lines_[one.piece];
+    }
+    BorderSegments border(pieces, reach_, planar_);
     for (std::size_t i = 0; i < pieces.size(); ++i) {
       std::vector<Part> left;
       bool changed = false;
       for (const Part& part : pieces[i].parts) {
         const bool upright = !part.vertices.empty() && length_of(part) == 0;
-        changed |=
-            (upright && border.repeat_upright(part)) || Cutter(part, reach_, left).cut(border);
+        changed |= (upright && border.repeat_upright(part)) ||
+                   Cutter(part, reach_, shortest_spare_, left).cut(border);
       }
       if (changed) note(of_line[i].piece, pieces[i], std::move(left));
     }
@@ -455,7 +466,8 @@ class Comparison {
   }
 
   KN_TileOutputStore& store_;
-  const double reach_;
+  const double reach_, shortest_spare_;
+  const bool planar_;
   KN_ResultWriter writer_;
   std::vector<int32_t> lines_;  // of each piece
   std::map<std::size_t, Covered> covered_;
@@ -463,7 +475,8 @@ class Comparison {
 
 }  // namespace
 
-void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam) {
-  Comparison(store, seam).run();
+void KN_TileOutputStore_Group_Pieces(KN_TileOutputStore& store, KN_ClassImage& seam,
+                                     const KN_GroupingRules& rules) {
+  Comparison(store, seam, rules).run();
   KN_ClassImage_Finish_Tables(seam);
 }
