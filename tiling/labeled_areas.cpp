@@ -21,7 +21,7 @@ constexpr int32_t kRunSlot = 1, kSeamSlot = 2;
 constexpr int32_t kSteps = 16;     // of which the processor reports all but two
 constexpr int32_t kSeamSteps = 2;  // of each of the two seam runs
 constexpr double kSlip = 100;      // tolerances, as wide as the band along a border
-constexpr double kCrack = 4;       // tolerances
+constexpr double kCrack = 6;       // tolerances
 
 struct Creation {
   KN_Class &areas, &lines, &labels;

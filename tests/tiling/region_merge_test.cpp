@@ -12,8 +12,9 @@ constexpr KN_TileStatus kTiles[] = {{.id = 1, .level = 2, .column = 1, .row = 1}
                                     {.id = 2, .level = 3, .column = 3, .row = 1},
                                     {.id = 3, .level = 3, .column = 3, .row = 2}};
 
-// Each tile has one piece. Answers their keys, 0 for a piece that is left out.
-Keys merged(const std::vector<std::vector<KN_TileStretch>>& stretches, KN_RegionRules rules) {
+// Each tile has one piece, of the given span. Answers their keys, 0 for a piece that is left out.
+Keys merged(const std::vector<std::vector<KN_TileStretch>>& stretches, KN_RegionRules rules,
+            double span = 0) {
   KN_RegionMerge merge;
   OvCoordConversion model;
   model.xy.scale = model.xy.inverse_scale = 1;
@@ -22,6 +23,7 @@ Keys merged(const std::vector<std::vector<KN_TileStretch>>& stretches, KN_Region
     KN_KeyGroup& piece = merge.pieces.emplace_back();
     piece.tile = tile.id;
     piece.sequence = 1;
+    merge.spans[{tile.id, 1}] = span;
   }
   KN_TileOutputStore store;
   KN_RegionMerge_Export_Ids(merge, rules, store);
@@ -55,6 +57,16 @@ TEST(RegionMerge, JoinsPiecesWhoseOpenStretchesOverlap) {
     SCOPED_TRACE(++row);
     EXPECT_EQ(merged({large, {lower}, {upper}}, rules), expected);
   }
+}
+
+// The large tile sees a line on one side of the small tiles' corner, and these on the other.
+TEST(RegionMerge, AnOpeningThatOneTileSeesJoinsOnlySpecks) {
+  const KN_TileStretch lower{1, west, true, 100, 500}, upper{1, west, true, 500, 900};
+  const KN_RegionRules rules{.slip = 20, .crack = 12};
+  EXPECT_EQ(merged({{{1, east, true, 490, 505}}, {lower}, {upper}}, rules), (Keys{1, 1, 2}));
+  EXPECT_EQ(merged({{{1, east, true, 490, 505}}, {lower}, {upper}}, rules, 300), (Keys{1, 2, 3}));
+  const KN_TileStretch neck{1, west, true, 490, 500};
+  EXPECT_EQ(merged({{{1, east, true, 490, 505}}, {neck}, {upper}}, rules, 300), (Keys{1, 1, 2}));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "tiling/base/region_merge.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "host/add_feature.h"
@@ -34,7 +35,7 @@ class Regions {
       const auto span = spans.find(piece_of(piece));
       spans_.push_back(span == spans.end() ? 0 : span->second);
     }
-    spans_.push_back(0);
+    spans_.push_back(HUGE_VAL);
   }
 
   int32_t outside() const { return static_cast<int32_t>(pieces_.size()); }
@@ -48,14 +49,15 @@ class Regions {
   void meet(const Stretch& a, const Stretch& b) {
     meet(find(a.piece), find(b.piece), a.is_open && b.is_open);
   }
-  // A region that is closed so far does not open to the outside by this, unless it is a speck.
-  void meet_narrowly(const Stretch& a, const Stretch& b, double speck) {
+  // Both join if one is a speck, or if they are a neck of one region, seen alike by both tiles.
+  void meet_narrowly(const Stretch& a, const Stretch& b, const KN_RegionRules& rules) {
     const int32_t first = find(a.piece), second = find(b.piece);
-    const auto opens = [&](int32_t closed, int32_t open) {
-      return closed != kUnknown && open != kUnknown && root(open) == root(outside()) &&
-             root(closed) != root(open) && spans_[root(closed)] > speck;
-    };
-    meet(first, second, a.is_open && b.is_open && !opens(first, second) && !opens(second, first));
+    if (first == kUnknown || second == kUnknown) return;
+    const auto is_speck = [&](int32_t piece) { return spans_[root(piece)] <= rules.slip; };
+    const auto is_outside = [&](int32_t piece) { return root(piece) == root(outside()); };
+    const bool is_neck = !is_outside(first) && !is_outside(second) &&
+                         std::max(a.upper - a.lower, b.upper - b.lower) <= 2 * rules.crack;
+    meet(first, second, a.is_open && b.is_open && (is_neck || is_speck(first) || is_speck(second)));
   }
   void meet_frame(const Stretch& stretch, bool has_outside) {
     meet(find(stretch.piece), outside(), has_outside && stretch.is_open);
@@ -140,7 +142,7 @@ Regions join_pieces(KN_RegionMerge& merge, const KN_RegionRules& rules) {
       });
     }
   }
-  for (const auto& [a, b] : narrow_pairs) regions.meet_narrowly(*a, *b, rules.slip);
+  for (const auto& [a, b] : narrow_pairs) regions.meet_narrowly(*a, *b, rules);
   return regions;
 }
 

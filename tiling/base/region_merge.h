@@ -64,8 +64,9 @@ struct KN_RegionRules {
   // no opening, unless it is half of one of the two stretches.
   double slip = 0;
 
-  // One tile can close the sharp tip of a region that the other still sees open. An opening up to
-  // this long joins nothing to the outside but specks, which are no larger than the slip.
+  // One tile can close the sharp tip of a region that the other still sees open, or see a line pass
+  // a corner of the tiles on the other side. So an opening up to this long joins only specks, which
+  // are no larger than the slip, to anything, and two regions where neither is much wider there.
   double crack = 0;
 };
 
