@@ -134,6 +134,7 @@ class PieceWriter {
     each_part(writer_.assembly, [&](KN_CoordPair first, KN_CoordPair last) {
       ends.push_back({tag_at(first), tag_at(last), is_spare});
     });
+    leave_out_crumbs(ends);
     add(number, pieces, ends);
     keep_places(stage_.features[number - 1], pieces);
   }
@@ -141,6 +142,17 @@ class PieceWriter {
   void close() { open_.close(); }
 
  private:
+  // At a corner of the tiles, one can have the little that rounding leaves between the cuts of two
+  // others. These find each other without it, and its own ends would find none.
+  void leave_out_crumbs(std::vector<KN_PieceEnds>& ends) const {
+    for (int32_t part = 0; part < std::ssize(ends); ++part) {
+      const double length = KN_Write_Part_Length(writer_.assembly, part);
+      const bool is_cut_off = ends[part].first == kCutTag && ends[part].last == kCutTag;
+      if (is_cut_off && length > 0 && length < stage_.image.graph->params.xy_tolerance)
+        ends[part] = {};
+    }
+  }
+
   KN_ResultWriter& writer_;
   const KN_TileStage& stage_;
   KN_GraphClass open_;
