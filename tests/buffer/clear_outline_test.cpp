@@ -52,6 +52,7 @@ double departure(const Shape& one, const Shape& other) {
 
 // A host that transforms features, if only into themselves, gets every buffer from runs.
 TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
+  constexpr KN_Mbr kEverywhere{-100, -100, 200, 200};  // some areas lie outside the graph's extent
   for (const uint32_t seed : dense::seeds(30)) {
     std::mt19937 numbers(seed);
     std::uniform_real_distribution<double> share(0, 1);
@@ -78,11 +79,11 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
       new_areas.features.clear();
       const KN_Status status =
           &input == &points
-              ? KN_Buffer_Points(nullptr, from, to, distance, height, kNonPlanar, kAny, kAny)
-          : &input == &lines
-              ? KN_Buffer_Lines(nullptr, from, to, distance, height, kAny, kAny, kNonPlanar, kAny,
-                                kAny)
-              : KN_Buffer_Areas(nullptr, from, to, distance, height, kNonPlanar, kAny, kAny, kAny);
+              ? KN_Buffer_Points(&kEverywhere, from, to, distance, height, kNonPlanar, kAny, kAny)
+          : &input == &lines ? KN_Buffer_Lines(&kEverywhere, from, to, distance, height, kAny, kAny,
+                                               kNonPlanar, kAny, kAny)
+                             : KN_Buffer_Areas(&kEverywhere, from, to, distance, height, kNonPlanar,
+                                               kAny, kAny, kAny);
       EXPECT_EQ(status, KN_OK) << seed;
       return shapes(new_areas);
     };

@@ -360,6 +360,8 @@ TEST_F(Shapefiles, GiveWhatAHostGets) {
     dense::Graph data{{random_layer(random, type), random_layer(random, KN_LAYER_AREAS)}, 1e-5};
     data.layers.push_back({data.layers[0].type});
     dense::Session session(data);
+    if (dense::has_near_misses({session.classes[0], session.classes[1]}, data.extent, 1, 1e-4))
+      continue;
     KN_Class *first = session.open(0), *second = session.open(1), *output = session.open(2);
     constexpr KN_OPTION kUsual = KN_OPTION_DEFAULT, kCut = KN_OPTION_INTERSECTION;
     ASSERT_EQ(

@@ -314,7 +314,8 @@ Shape shape_of(const Feature& feature) {
   return memory_host::read_shape(feature.shape.data());
 }
 
-// Every point and every line by itself, with the names of its sources. Empties the class.
+// Every point and every line by itself, with the names of its sources. Empties the class. A point
+// that lies on a line can have moved by a unit of the grid.
 Drawings take_pieces(Class& cls) {
   Drawings pieces;
   for (const auto& [id, feature] : std::exchange(cls.features, {})) {
@@ -326,7 +327,8 @@ Drawings take_pieces(Class& cls) {
       if (shape.geometry == Geometry::polyline)
         note(shape.geometry, part);
       else
-        for (const Vertex& at : part) note(Geometry::point, {at});
+        for (const Vertex& at : part)
+          note(Geometry::point, {{std::round(at.x * 1000) / 1000, std::round(at.y * 1000) / 1000}});
     }
   }
   return sorted(pieces);

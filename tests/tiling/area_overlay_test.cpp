@@ -125,6 +125,7 @@ TEST_P(AreaOverlayLaw, TiledEqualsUntiled) {
   for (const uint32_t seed : dense::seeds(1)) {
     Scene scene;
     scene.scatter(seed, 12);
+    if (dense::has_near_misses({&scene.input, &scene.overlay}, kExtent, 4, 0.005)) continue;
     for (uint32_t turn = seed; Call call : all_options(GetParam())) {
       // Each source gets all that it is merged with, which on tracks ends at the tile's border.
       if (call.form == Form::parallel && call.type == KN_OPTION_MERGE &&

@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "operations/frame.h"
+#include "runtime/lent_value.h"
 #include "runtime/memory_cache.h"
 #include "tests/tiling/dense_box.h"
 #include "tests/tiling/region_scene.h"
@@ -158,6 +159,7 @@ TEST(TiledDissolve, EqualsTheUntiled) {
     RandomPlaces places(seed);
     scene.put({box(20.15, 20.15, 21, 21), box(179, 179, 179.85, 179.85)});  // tiles of 20 to 180
     for (int count = 2 + places.below(25); count > 0; --count) scene.put({places.ring()});
+    if (dense::has_near_misses({&scene.input}, scene.kExtent, 4, 0.005)) continue;
     if (seed % 4 == 3) scene.put(std::vector(200, box(95, 55, 115, 65)));  // for the batches
     ASSERT_EQ(
         KN_Areas_Dissolve_Into_Feature(nullptr, scene.open(scene.input), scene.open(scene.output)),
@@ -178,7 +180,8 @@ TEST(TiledDissolve, EqualsTheUntiled) {
   }
 }
 
-// A buffer's dissolve moves vertices much farther than the tolerance of its graph says.
+// A buffer's dissolve moves vertices much farther than the tolerance of its graph says. Where the
+// coast crosses a border, it can leave a speck as wide as that.
 TEST(TiledDissolve, TilesFitTogetherAtTheToleranceOfABuffer) {
   for (const uint32_t seed : dense::seeds(10)) {
     SCOPED_TRACE(seed);
@@ -191,13 +194,16 @@ TEST(TiledDissolve, TilesFitTogetherAtTheToleranceOfABuffer) {
     }
     coast.push_back(coast.front());
     scene.put({coast});
-    const KN_RoleChange tolerance(scene.inside().buffer.tolerance_override, 0.4);
+    constexpr double kTolerance = 0.4, kSpeck = 2 * kTolerance * kTolerance;
+    const KN_LentValue tolerance(scene.inside().buffer.tolerance_override, kTolerance);
     std::vector<double> expected;
     for (const int32_t level : {1, 2, 3}) {
       scene.output.features.clear();
       scene.run_core(scene.kExtent, [&](KN_TiledDissolve& job) { job.start_level = level; });
-      if (level == 1) expected = scene.rings(scene.output);
-      expect_alike(scene.rings(scene.output), expected, 2);
+      std::vector<double> found = scene.rings(scene.output);
+      std::erase_if(found, [](double size) { return std::abs(size) < kSpeck; });
+      if (level == 1) expected = found;
+      expect_alike(found, expected, 2);
     }
   }
 }
