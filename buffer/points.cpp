@@ -7,7 +7,7 @@
 
 #include "buffer/clear_outline.h"
 #include "buffer/log.h"
-#include "buffer/passes/line_steps.h"
+#include "buffer/passes/outline_pile.h"
 #include "glenvor/buffers.h"
 #include "host/mbr.h"
 #include "host/progress.h"

@@ -147,7 +147,13 @@ void report_batch(KN_Context& context, int32_t areas, int64_t segments, int64_t 
 }  // namespace
 
 KN_KeptShapes KN_Merge_Neighbours(const KN_Merge& merge, KN_KeptShapes areas) {
-  return areas.empty() ? std::move(areas) : merge_levels(merge, areas).areas;
+  if (areas.empty()) return {};
+  std::vector<KN_Mbr> boxes;
+  for (KN_KeptShape& area : areas) boxes.push_back(KN_Shape_Get_Envelope(area.feature().shape));
+  KN_KeptShapes sorted;
+  for (const std::size_t position : KN_Sort_By_Place(boxes))
+    sorted.push_back(std::move(areas[position]));
+  return merge_levels(merge, sorted).areas;
 }
 
 void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& given,
@@ -185,7 +191,7 @@ void KN_Areas_Dissolve_Batches(const KN_Merge& merge, const KN_MergeBatches& giv
     work_off([&](KN_KeptShapes& batch) {
       const auto count = static_cast<int32_t>(batch.size());
       const int64_t segments = segments_of(batch);
-      KN_KeptShapes merged = KN_Merge_Neighbours(on_track, std::move(batch));
+      KN_KeptShapes merged = merge_levels(on_track, batch).areas;
       if (given.reports) report_batch(merge.context, count, segments, segments_of(merged));
       return merged;
     });

@@ -5,7 +5,7 @@
 // Where areas lie in heaps, most of their outlines lie deep inside the union, and one run over all
 // of them would meet every crossing there. So small groups of neighbours are dissolved first, then
 // groups of groups, for as long as that drops some of the segments. What remains covers the same
-// ground, but may still overlap: the tile stage dissolves it once more.
+// ground, but may still overlap: whoever merges dissolves it once more.
 
 #include "request/feature_cache.h"
 #include "request/kept_shape.h"

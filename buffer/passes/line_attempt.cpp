@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "buffer/clear_outline.h"
+#include "buffer/passes/outline_pile.h"
 #include "buffer/passes/side_split.h"
 #include "host/shape_measures.h"
 #include "runtime/profile_clock.h"
@@ -152,20 +153,18 @@ class Attempt {
   KN_KeptShapes finish_alone() {
     KN_KeptShapes polygons;
     if (op_.tracks) {
-      polygons = draw_on_tracks();
+      polygons =
+          KN_Merge_Neighbours({context_, op_.graph, op_.staged, op_.target}, draw_on_tracks());
     } else {
-      std::vector<KN_LineOutline> outlines = draw_all();
-      if (outlines.size() == 1)
+      KN_OutlinePile pile;
+      for (KN_LineOutline& outline : draw_all()) pile.add(std::move(outline));
+      if (pile.is_small()) {
+        std::vector<KN_LineOutline> outlines = pile.take();
         return KN_Buffer_Dissolve_Outlines(
             op_, context_, outlines, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
-      KN_OutlinePile pile;
-      for (KN_LineOutline& outline : outlines) pile.add(std::move(outline));
-      for (std::vector<KN_LineOutline>& group : pile.take_groups())
-        std::ranges::move(KN_Buffer_Dissolve_Outlines(op_, context_, group, kGroupDissolve),
-                          std::back_inserter(polygons));
+      }
+      polygons = KN_Buffer_Merge_Pile(op_, context_, pile);
     }
-    polygons =
-        KN_Merge_Neighbours({context_, op_.graph, op_.staged, op_.target}, std::move(polygons));
     return KN_Buffer_Dissolve_Group(op_, context_, polygons, KN_Setup::Buffer_Band_Dissolve,
                                     KN_BufferPieces::by_parts);
   }

@@ -7,6 +7,7 @@
 
 #include "buffer/log.h"
 #include "buffer/passes/line_recovery.h"
+#include "buffer/passes/outline_pile.h"
 #include "buffer/passes/tracks.h"
 #include "host/progress.h"
 #include "runtime/log.h"

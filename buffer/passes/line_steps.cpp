@@ -1,28 +1,13 @@
 #include "buffer/passes/line_steps.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "buffer/winding.h"
 #include "host/shape_measures.h"
 #include "ovproc/run/line_tests.h"
-#include "tiling/heaps.h"
 
 namespace {
-
-// Of a group. With 4,000 streets, groups of 500 to 8,000 segments take about as long. In a heap
-// those of 125 to 500 do, and 2,000 take a third to a half more.
-constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;
-constexpr int64_t kMostPiledSegments = 1'000'000;  // 16 MB of coordinates
-
-// Of the segments, left by a dissolve. Around 4,000 points that hardly overlap, a turn more or less
-// (0.99 or 0.5) takes up to a quarter longer.
-constexpr double kWorthwhile = 0.9;
-
-KN_ShapeLayout layout_of(KN_KeptShape& kept) {
-  return KN_Shape_Read_Layout(kept.feature().shape);
-}
 
 KN_BufferSink keep_in(KN_KeptShapes& shapes) {
   return [&](KN_Feature& feature) { shapes.emplace_back(feature); };
@@ -137,57 +122,4 @@ KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context&
           ? KN_Buffer_Dissolve_Image(image, setup, {OV_CRACK_OVERFLOW, OV_STORE_CONTRADICTION})
           : KN_Buffer_Dissolve_Image(image, setup);
   return results_of(op, *run, pieces);
-}
-
-// ---- The pile
-
-void KN_OutlinePile::add(KN_LineOutline outline) {
-  segments_ += KN_Shape_Segments(layout_of(outline.shape));
-  outlines_.push_back(std::move(outline));
-}
-
-bool KN_OutlinePile::full() const {
-  return segments_ > kMostPiledSegments;
-}
-
-bool KN_OutlinePile::is_small() const {
-  return segments_ <= kHeapSegments || outlines_.size() == 1;
-}
-
-std::vector<KN_LineOutline> KN_OutlinePile::take() {
-  segments_ = 0;
-  return std::exchange(outlines_, {});
-}
-
-std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups() {
-  std::vector<KN_LineOutline> outlines = take();
-  std::vector<KN_Mbr> boxes;
-  for (KN_LineOutline& outline : outlines)
-    boxes.push_back(KN_Shape_Get_Envelope(outline.shape.feature().shape));
-  std::vector<std::vector<KN_LineOutline>> groups;
-  KN_Spread spread;
-  int64_t segments = 0;
-  for (const std::size_t number : KN_Sort_By_Place(boxes)) {
-    if (groups.empty() || segments >= (spread.is_heap() ? kHeapSegments : kGroupSegments)) {
-      groups.emplace_back();
-      spread = {};
-      segments = 0;
-    }
-    spread.add(boxes[number]);
-    segments += KN_Shape_Segments(layout_of(outlines[number].shape));
-    groups.back().push_back(std::move(outlines[number]));
-  }
-  return groups;
-}
-
-void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image) {
-  double most = HUGE_VAL;  // segments that are worth another turn
-  while (!pile.is_small() && static_cast<double>(pile.segments()) < most) {
-    most = kWorthwhile * static_cast<double>(pile.segments());
-    for (std::vector<KN_LineOutline>& group : pile.take_groups())
-      for (KN_KeptShape& polygon :
-           KN_Buffer_Dissolve_Outlines(op, op.context, group, kGroupDissolve))
-        pile.add({std::move(polygon)});
-  }
-  for (KN_LineOutline& outline : pile.take()) image.add(op.staged, outline.shape.feature());
 }

@@ -52,7 +52,7 @@ struct KN_OutlineDissolve {
   KN_BufferPieces pieces;
 };
 
-// Of a group in a pile. The tolerance is left to the last dissolve of the buffer.
+// Of a group in a pile (outline_pile.h). The tolerance is left to the last dissolve of the buffer.
 constexpr KN_OutlineDissolve kGroupDissolve{KN_Setup::Buffer_Group_Dissolve, false,
                                             KN_BufferPieces::polygons};
 
@@ -66,32 +66,3 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
 KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,
                                        KN_KeptShapes& group, KN_Setup setup,
                                        KN_BufferPieces pieces);
-
-// Outlines that wait to be dissolved. They cross each other so often that the time of one run over
-// all would grow with the square of their number, so each run gets a few neighbours.
-class KN_OutlinePile {
- public:
-  void add(KN_LineOutline outline);
-  bool empty() const { return outlines_.empty(); }
-  int64_t segments() const { return segments_; }
-
-  // Whether memory should hold no more of them.
-  bool full() const;
-
-  // Whether they are one group.
-  bool is_small() const;
-
-  // Takes all out, in the order in which they came.
-  std::vector<KN_LineOutline> take();
-
-  // Takes all out, in groups of neighbours.
-  std::vector<std::vector<KN_LineOutline>> take_groups();
-
- private:
-  std::vector<KN_LineOutline> outlines_;
-  int64_t segments_ = 0;
-};
-
-// Empties a pile into an image of areas. What the outlines run around stays the same, but in a heap
-// neighbours are dissolved first, for as long as that drops some of the segments.
-void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image);

@@ -9,7 +9,7 @@
 // dissolves a stretch of a ring at a time. Geodesic outlines have many more vertices, and always go
 // that way, if only on one track.
 
-#include "buffer/passes/line_steps.h"
+#include "buffer/passes/outline_pile.h"
 
 // What the red pass carries from area to area of a zone.
 class KN_AreaRedPass {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "buffer/passes/line_steps.h"
+#include "buffer/passes/outline_pile.h"
 #include "buffer/rings.h"
 #include "host/mbr.h"
 #include "host/shape_measures.h"

@@ -2,6 +2,7 @@
 
 #include "operations/dissolve.h"
 #include "operations/frame.h"
+#include "runtime/lent_value.h"
 #include "runtime/poll_interval.h"
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/heaps.h"
@@ -94,6 +95,24 @@ TEST_F(MergeThreads, FindsTheOneHeapAmongScatteredAreas) {
   EXPECT_LT(merged(1).size(), 405u);
 }
 
+// The parts of one line, say, may lie anywhere.
+TEST_F(MergeThreads, MergesNeighboursInWhateverOrderTheyCome) {
+  KN_KeptShapes areas;
+  for (int copy = 0; copy < 4; ++copy) {
+    for (int heap = 0; heap < 100; ++heap) {
+      const double x = 9 * (heap % 10) + 4, y = 9 * (heap / 10) + 4, end = 2 + copy / 10.0;
+      std::vector<int32_t> shape = memory_host::write_shape(
+          {Geometry::polygon, {{{x, y}, {x, y + end}, {x + end, y + end}, {x + end, y}, {x, y}}}});
+      KN_Feature feature;
+      feature.shape = shape.data();
+      areas.emplace_back(feature);
+    }
+  }
+  const KN_BufferTarget target{*cls, false, false};
+  const KN_Merge merge{inside(), *cls->graph, input->description, target};
+  EXPECT_EQ(KN_Merge_Neighbours(merge, std::move(areas)).size(), 100u);
+}
+
 // Their boxes lie in a heap, but the few that are merged first have little in common.
 TEST_F(MergeThreads, MergesThinStripsThatMeetInOnePlace) {
   constexpr int kStrips = 10'000;
@@ -117,7 +136,7 @@ TEST_F(MergeThreads, AFailureOfTheHostEndsEveryTrack) {
   Heaps heaps;
   for (int i = 0; i < 8'000; ++i) add_area(heaps.disc());
   KN_Engine_Register_CB_Interrupt_Call(context, [](void*) { return KN_Status{7, 77}; });
-  const KN_RoleChange<int64_t> always(KN_PollInterval, -1);
+  const KN_LentValue<int64_t> always(KN_PollInterval, -1);
   for (const int32_t tracks : {1, 4})
     EXPECT_EQ(KN_Run_Operation([&] { merged(tracks); }), (KN_Status{7, 77}));
 }
