@@ -3,8 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "runtime/lent_value.h"
 #include "runtime/poll_interval.h"
-#include "runtime/thread_role.h"
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/small_machine.h"
 
@@ -260,7 +260,7 @@ TEST_F(FailuresTest, StopsWhenTheHostIsAskedWhetherToGoOn) {
 // the time goes into its results.
 TEST_F(FailuresTest, StopsWhateverAnOperationIsMadeOf) {
   for (int x = 0; x < 20; ++x) add(parcels, "S", Geometry::polygon, {box(x, 4, x + 0.5, 4.5)});
-  const KN_RoleChange<int64_t> soon(KN_PollInterval, 10);
+  const KN_LentValue<int64_t> soon(KN_PollInterval, 10);
   host.before_callback = [&](const std::string& callback) {
     if (callback == "Class_Add_Feature") std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return callback == "Interrupt_Call" ? KN_Status{2, 999} : KN_OK;

@@ -1,6 +1,7 @@
 #include "tiling/base/feature_cache.h"
 
 #include "operations/frame.h"
+#include "runtime/lent_value.h"
 #include "runtime/poll_interval.h"
 #include "tests/host/image_fixture.h"
 #include "tests/writers/writer_fixture.h"
@@ -120,7 +121,7 @@ TEST_F(TileFeatureCacheTest, OnlyTheSecondAddReplacesAShape) {
 TEST_F(TileFeatureCacheTest, ReadsPointsOfTracksInTheirOrder) {
   const Shape two{Geometry::multipoint, {{{1, 2, 3}, {4, 5, 6}}}, true};
   const Shape one{Geometry::point, {{{7, 8}}}};
-  const KN_RoleChange<int64_t> always(KN_PollInterval, -1);
+  const KN_LentValue<int64_t> always(KN_PollInterval, -1);
   KN_TileFeatureCache_Add_Point_PRL(*cache, kPoints, Sample(9, two, {1, 2}));
   KN_TileFeatureCache_Add_Point_PRL(*cache, kPoints, Sample(5, one));
 
