@@ -128,6 +128,15 @@ void remove(KN_PoolSet& pools, OvStore& store, OvStoreNode* node, int32_t slot) 
 
 }  // namespace
 
+OvStorePlace ov_index_search_leaf(const OvHalfSegment* half) {
+  OvStoreNode* leaf = half->leaf;
+  int32_t up = std::min<int32_t>(half->slot, leaf->count - 1), down = up;
+  for (;; ++up, --down) {
+    if (up < leaf->count && leaf->items[up].half == half) return {leaf, up};
+    if (down >= 0 && leaf->items[down].half == half) return {leaf, down};
+  }
+}
+
 OvHalfSegment* ov_index_neighbour(const OvHalfSegment* half) {
   const auto [leaf, slot] = ov_index_place(half);
   for (const int32_t beside : {slot - 1, slot + 1})

@@ -60,14 +60,14 @@ struct OvStorePlace {
   }
 }
 
+// Where neighbours have come or gone since, the half stands a few slots from where it was.
+OvStorePlace ov_index_search_leaf(const OvHalfSegment* half);
+
 inline OvStorePlace ov_index_place(const OvHalfSegment* half) {
   OvStoreNode* leaf = half->leaf;
-  // Neighbours that came or went since have moved the half by a few slots at most.
-  int32_t up = std::min<int32_t>(half->slot, leaf->count - 1), down = up;
-  for (;; ++up, --down) {
-    if (up < leaf->count && leaf->items[up].half == half) return {leaf, up};
-    if (down >= 0 && leaf->items[down].half == half) return {leaf, down};
-  }
+  const int32_t slot = half->slot;
+  const bool stands = slot < leaf->count && leaf->items[slot].half == half;
+  return stands ? OvStorePlace{leaf, slot} : ov_index_search_leaf(half);
 }
 
 // Another half at the same point, as far as its leaf can tell; or null.

@@ -82,6 +82,7 @@ struct OvStatement {
 constexpr int32_t kStatements = 200;  // with the end marker
 
 class OvClearRings;
+class OvLoneRings;
 struct OvOutputState;
 struct KN_ShapefileOutput;
 struct KN_CoverageOutput;
@@ -94,7 +95,8 @@ struct OvWorkArea {
   KN_PoolSet pools;
   OvCoordFrame frame;
   OvInputSwitches input;
-  std::shared_ptr<OvClearRings> clear_rings;  // areas that the store has not; or null
+  std::shared_ptr<OvClearRings> clear_rings;  // areas that the store has not, beside points,
+  std::shared_ptr<OvLoneRings> lone_rings;    // or lines; or null
   OvStore store{};
   OvUniformGrid grid{};
   OvStatement program[kStatements]{};

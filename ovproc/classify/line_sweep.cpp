@@ -8,6 +8,7 @@
 #include "ovproc/classify/selection.h"
 #include "ovproc/classify/sides.h"
 #include "ovproc/classify/sweep.h"
+#include "ovproc/input/lone_rings.h"
 
 namespace {
 
@@ -147,6 +148,28 @@ int32_t classify_lines(OvWorkArea& work, const Classifier& classifier, bool fold
   return 0;
 }
 
+// The areas that are not in the store lie around whole pieces of lines.
+void add_lone_areas(OvWorkArea& work) {
+  OvSelection selection = ov_classify_selection(work);
+  selection.both_sides = true;
+  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
+       half = ov_yskip_next(work, half)) {
+    if (!half->is_first()) continue;
+    OvSegmentRecord& segment = *half->segment;
+    const OvClassKey area = work.lone_rings->area_around(*half);
+    segment.number = 0;
+    if (!area) continue;
+    ov_store_unshare_class_record(work, half);
+    OvClassRecord& classes = *segment.classes;
+    ov_classlist_insert(work.pools, classes.left, area);
+    ov_classlist_insert(work.pools, classes.right, area);
+    classes.left_mask = ov_classify_layers(&classes.left);
+    classes.right_mask = ov_classify_layers(&classes.right);
+    ov_classify_eval_line_features(selection, segment, 0);
+    ov_store_share_class_record(work, half);
+  }
+}
+
 }  // namespace
 
 int32_t ov_classify_lines(OvWorkArea& work) {
@@ -154,8 +177,11 @@ int32_t ov_classify_lines(OvWorkArea& work) {
 }
 
 int32_t ov_classify_lines_features(OvWorkArea& work) {
-  return classify_lines(work, {by_features<ov_classify_eval_line_features>},
-                        work.params->markers.checks_self_overlap);
+  if (const int32_t status = classify_lines(work, {by_features<ov_classify_eval_line_features>},
+                                            work.params->markers.checks_self_overlap))
+    return status;
+  if (work.lone_rings) add_lone_areas(work);
+  return 0;
 }
 
 int32_t ov_classify_lines_tiled(OvWorkArea& work) {

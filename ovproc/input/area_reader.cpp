@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <string_view>
 
 #include "ovproc/base/geodesic.h"
 #include "ovproc/input/class_table.h"
 #include "ovproc/input/clear_rings.h"
+#include "ovproc/input/lone_rings.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
 #include "runtime/context.h"
@@ -76,6 +78,29 @@ bool asks_for_points(const OvParamBlock& params, int32_t layer) {
          (params.overlays_points_with_areas() || params.code_is(OV_OP_RELATE));
 }
 
+// Whether all that the run asks about a layer is which pieces of lines lie in its areas.
+bool asks_for_lines(const OvParamBlock& params, int32_t layer) {
+  const OvMarkers& markers = params.markers;
+  const bool dissolves = std::string_view(params.selection).find("DL") != std::string_view::npos;
+  return layer == 2 && params.layer_count == 2 && params.layers[0].type == OvKind::line &&
+         params.line_result && params.result_kinds == 1 && params.code_is(OV_OP_OVERLAY) &&
+         markers.feature_overlay && !markers.per_feature && !markers.line_seams &&
+         !params.tiled_run && !dissolves && !params.request.RelationSet;
+}
+
+// Segments of an outline that stands alone. They only cut lines, and name no area.
+int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
+                   OvRingValues values) {
+  OvUniformGrid& grid = record.work.grid;
+  for (std::size_t i = 1; i < record.points.size(); ++i)
+    if (!std::ranges::count(needed, static_cast<int32_t>(i)))
+      ov_ugrid_add_segment(grid, record.points[i - 1], record.points[i]);
+  values.sides = {.sequence_fixed = values.sides.sequence_fixed};
+  for (const int32_t end : needed)
+    if (const int32_t status = ov_input_add_ring(record, end - 1, end + 1, values)) return status;
+  return 0;
+}
+
 int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
@@ -96,7 +121,26 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (values.key_at_start || params.markers.per_feature) values.key = key;
   values.weight = ov_input_vertex_weight(record);
   values.rank = ov_input_vertex_rank(record);
+  if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->next_is_lone(needed))
+    return add_needed(record, needed, values);
   return ov_input_add_ring(record, 0, record.vertex_count, values);
+}
+
+int32_t find_lone_rings(OvFeatureRecord& record) {
+  OvWorkArea& work = record.work;
+  const auto rings = std::make_shared<OvLoneRings>(work);
+  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+    bool inside;
+    if (const int32_t status = check_window(record, inside)) return status;
+    if (!inside) return 0;
+    if (const int32_t status = ov_input_read_vertices(record)) return status;
+    rings->show(record);
+    return 0;
+  });
+  if (status) return status;
+  rings->judge();
+  work.lone_rings = rings;
+  return 0;
 }
 
 int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
@@ -114,6 +158,8 @@ int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   layer.features += feature_shift(params);
   if (asks_for_points(params, record.layer))
     work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
+  if (asks_for_lines(params, record.layer))
+    if (const int32_t status = find_lone_rings(record)) return status;
 
   return ov_input_each_record(record, [&]() -> int32_t {
     // Regions are built up to this count, and a feature without rings has taken a number too.

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ovproc/base/coords.h"
-#include "ovproc/base/nearest.h"
+#include "ovproc/input/ring_tests.h"
 
 namespace {
 
@@ -14,20 +14,6 @@ constexpr std::size_t kPointsPerVertex = 32;
 
 OvBox box_of(const OvPoint& at) {
   return {at.x, at.x, at.y, at.y};
-}
-
-// 1 when a way from A to B leads north past a place, -1 when it leads south past it, else 0.
-int32_t passes(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
-  return (b.y > at.y) - (a.y > at.y);
-}
-
-bool lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, int64_t distance) {
-  constexpr OvCoord kPlace{0, 0};
-  const auto seen_from_place = [&at](const OvPoint& p) {
-    return OvCoord{static_cast<double>(p.x - at.x), static_cast<double>(p.y - at.y)};
-  };
-  const OvCoord nearest = ov_nearest_on_segment(kPlace, seen_from_place(a), seen_from_place(b));
-  return ov_squared_distance(nearest, kPlace) <= std::pow(static_cast<double>(distance), 2);
 }
 
 // A ring in stretches. Most of them lie beside a place, where their ends tell all about them.
@@ -48,7 +34,7 @@ class Stretches {
       const Stretch& stretch = stretches_[i];
       const bool beside = !stretch.box.meets(box_of(at));
       if (beside && at.x > stretch.box.xmax)
-        turns += passes(at, ring_[stretch.first], ring_[stretch.last]);
+        turns += ov_passes(at, ring_[stretch.first], ring_[stretch.last]);
       else if (!beside && stretch.is_whole() && !count_segments(stretch, at, turns))
         return false;
       i = beside ? stretch.behind : i + 1;
@@ -89,9 +75,8 @@ class Stretches {
   bool count_segments(const Stretch& stretch, const OvPoint& at, int32_t& turns) const {
     for (std::size_t i = stretch.first; i < stretch.last; ++i) {
       const OvPoint &a = ring_[i], &b = ring_[i + 1];
-      if (lies_near(at, a, b, clear_distance_)) return false;
-      const int32_t passed = passes(at, a, b);
-      if (passed && ov_orientation(at, a, b) == -passed) turns += passed;  // it lies east of them
+      if (ov_lies_near(at, a, b, clear_distance_)) return false;
+      turns += ov_turns_of(at, a, b);
     }
     return true;
   }
@@ -100,13 +85,6 @@ class Stretches {
   const int64_t clear_distance_;
   std::vector<Stretch> stretches_;
 };
-
-// Records are what a run counts to know when to ask its host whether to go on. Here none are taken.
-void count_as_records(KN_PoolSet& pools, std::size_t count) {
-  int32_t& countdown = pools.memory.poll_countdown;
-  countdown -= static_cast<int32_t>(std::min<std::size_t>(countdown, count));
-  if (countdown == 0) KN_RecordPool_Poll(pools);
-}
 
 // Whether a ring is so wide that no run can make it vanish by moving vertices this far.
 bool is_wide(const std::vector<OvPoint>& ring, int64_t distance) {
@@ -170,11 +148,11 @@ bool OvClearRings::take(const OvFeatureRecord& record) {
 
   const Stretches stretches(ring, clear_distance_);
   KN_PoolSet& pools = record.work.pools;
-  count_as_records(pools, ring.size());
+  ov_count_tests(pools, ring.size());
   std::size_t tests_left = kPointsPerVertex * ring.size();
   inside_.clear();
   const bool clear = each_point_in(stretches.box(), [&](std::size_t point) {
-    count_as_records(pools, 1);
+    ov_count_tests(pools, 1);
     int32_t turns;
     if (tests_left-- == 0 || !stretches.count_turns(points_[point].at, turns)) return false;
     if (turns) inside_.push_back({point, turns});

@@ -1,5 +1,12 @@
+#include <gmock/gmock.h>
+
+#include <map>
+#include <random>
+
 #include "operations/frame.h"
 #include "tests/operations/operation_fixture.h"
+#include "tests/support/dense_data.h"
+#include "tests/support/measures.h"
 #include "tests/support/scratch_user.h"
 
 namespace {
@@ -226,6 +233,55 @@ TEST_F(LineOverlayTest, CutsLinesByType) {
 }
 
 // ---- Refusals
+
+// Areas that carry heights are read whole. Of others a run may leave out what stands alone, and no
+// line must notice.
+TEST(LineOverlayLaws, PiecesAreTheSameWhicheverOutlinesTheRunReads) {
+  std::mt19937 random(1);
+  const auto draw_number = [&random](double low, double high) {
+    return std::uniform_real_distribution(low, high)(random);
+  };
+  const auto lengths = [](const dense::Graph& data, KN_OPTION type) {  // of all pieces by rows
+    dense::Session session(data);
+    EXPECT_EQ(KN_Lines_Overlay_With_Areas(nullptr, session.open(0), session.open(1),
+                                          session.open(2), type, kPlanar, kSingle),
+              KN_OK);
+    std::map<std::string, std::vector<double>> found;
+    for (const auto& [id, piece] : session.classes[2]->features) {
+      const std::string drawn = draw(piece);
+      found[drawn.substr(0, drawn.find(' '))].push_back(
+          outline_length(memory_host::read_shape(piece.shape.data())));
+    }
+    for (auto& [rows, pieces] : found) std::ranges::sort(pieces);
+    return found;
+  };
+  for (int32_t round = 0; round < 25; ++round) {
+    dense::Graph data{{{KN_CLASS_LINES}, {KN_CLASS_AREAS}, {KN_CLASS_LINES}}};
+    for (int32_t k = 0; k < 25; ++k) {
+      const double x = k % 5 * 20 + draw_number(0, 4), y = k / 5 * 20 + draw_number(0, 4);
+      const double size = draw_number(3, k % 6 ? 15 : 25);  // those may meet their neighbours
+      Part ring{{x, y}, {x + draw_number(0, 2), y + size}, {x + size, y + size / 2}, {x, y}};
+      if (k % 4 == 0) std::ranges::reverse(ring);
+      data.layers[1].shapes.push_back({Geometry::polygon, {ring}});
+    }
+    for (int32_t k = 0; k < 12; ++k) {
+      Part way;
+      for (int32_t i = 0; i < 2 + k % 3; ++i)
+        way.push_back({draw_number(0, 99), draw_number(0, 99)});
+      data.layers[0].shapes.push_back({Geometry::polyline, {way}});
+    }
+    dense::Graph with_heights = data;
+    for (dense::Shape& area : with_heights.layers[1].shapes) area.has_z = true;
+    for (const KN_OPTION type : {KN_OPTION_INTERSECTION, KN_OPTION_ERASE, KN_OPTION_UNION}) {
+      const auto found = lengths(data, type), expected = lengths(with_heights, type);
+      ASSERT_GT(found.size(), 10u);
+      ASSERT_EQ(found.size(), expected.size());
+      for (const auto& [rows, pieces] : found)
+        ASSERT_THAT(pieces, testing::Pointwise(testing::DoubleNear(0.002), expected.at(rows)))
+            << rows << " in round " << round << data;
+    }
+  }
+}
 
 TEST_F(OverlayTest, ClosesInputAndOverlayOnFailure) {
   struct Case {

@@ -1,0 +1,77 @@
+#pragma once
+
+// Spares a run of lines and areas the outlines that stand alone: no other ring comes near them, and
+// lines cross them plainly or not at all. The lines are cut there beforehand. Which of their pieces
+// lie in the area shows by how far along its line each piece lies.
+
+#include <vector>
+
+#include "ovproc/input/feature_record.h"
+
+class OvLoneRings {
+ public:
+  // Takes the lines that are in the store, and gives their segments numbers.
+  explicit OvLoneRings(OvWorkArea& work);
+
+  // The rings are shown one by one, then judged, and then read again in the same order.
+  void show(const OvFeatureRecord& record);
+  void judge();
+
+  // Whether the next ring stands alone, and must not enter the store. Some of its segments may
+  // still be needed there to cut a line: they are told by the numbers of the vertices where they
+  // end.
+  bool next_is_lone(std::vector<int32_t>& needed);
+
+  // The area whose lone ring runs around a piece of a line, or 0.
+  OvClassKey area_around(const OvHalfSegment& piece) const;
+
+ private:
+  static constexpr int32_t kNone = -1;
+
+  struct Line {
+    OvHalfSegment* piece;  // the last that was cut off, and before that all of it
+    OvPoint from, to;
+    int32_t ring = kNone, turns = 0;  // the one around its start, and how often clockwise
+    std::size_t crossings = 0;        // the number of the first one
+  };
+  struct Ring {
+    std::size_t first, last;  // vertices
+    OvBox box;                // with the margin
+    OvClassKey area;
+    double weight;  // of its vertices in the store
+    int32_t rank;
+    bool is_lone;
+  };
+  struct Crossing {
+    int32_t line, ring;
+    std::size_t vertex;  // where the ring's segment ends
+    OvPoint at;
+    double along;   // which share of the line lies before it
+    int32_t turns;  // of the ring around what lies behind it; at first only how many more
+  };
+  class Cells;
+
+  void part_rings(Cells& cells);
+  void cross_rings(Cells& cells);
+  void cross(int32_t line, int32_t ring);
+  bool meets_plainly(const Line& line, const OvPoint& a, const OvPoint& b) const;
+  bool comes_near_another(const Cells& cells, const Crossing& crossing) const;
+  bool comes_near_itself(const Ring& ring);
+  bool follow_lines();
+  void cut_lines();
+  bool cut(Line& line, const Crossing& crossing);
+  int32_t count_turns(const Ring& ring, const OvPoint& at) const;
+  void look(std::size_t count = 1);
+  void give_up();
+
+  OvWorkArea& work_;
+  const int64_t margin_;
+  std::vector<Line> lines_;  // by the numbers of their segments, from 1
+  std::vector<Ring> rings_;
+  std::vector<OvPoint> vertices_;    // of all rings
+  std::vector<bool> crossed_;        // by vertex: the segment that ends there
+  std::vector<Crossing> crossings_;  // by line, once judged
+  bool is_readable_ = true;          // whatever is not ends the run when it is read again
+  int64_t looks_left_ = 0;
+  std::size_t next_ = 0;
+};
