@@ -112,7 +112,7 @@ void walk(benchmark::State& state) {
     int64_t sum = 0;
     for (const OvHalfSegment* half = ov_yskip_first(run.work); half;
          half = ov_yskip_next(run.work, half)) {
-      sum += half->at().x + half->segment->kind;
+      sum += half->at().x + half->segment()->kind;
     }
     benchmark::DoNotOptimize(sum);
   }

@@ -70,7 +70,7 @@ std::vector<OvPoint> neighbours(OvWorkArea& work, const OvPoint& at, const OvPoi
     half = before;
   std::vector<OvPoint> ends;
   for (; half && half->at() == at; half = ov_yskip_next(work, half))
-    ends.push_back(half->partner->at());
+    ends.push_back(half->partner()->at());
   return ends;
 }
 

@@ -327,5 +327,5 @@ const OvSegmentRecord* KN_Coverage_Find_Segment(const OvWorkArea& work, OvPoint 
   const auto sequence = static_cast<uint32_t>(work.store.sequence + 1);
   const OvHalfOrder first{{a, 0, nullptr}, {b, 0, nullptr}, 1, sequence};
   const OvHalfSegment* half = ov_store_find_equal(ov_store_find_place(work.store, first), first);
-  return half ? half->segment : nullptr;
+  return half ? half->segment() : nullptr;
 }

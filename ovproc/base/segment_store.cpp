@@ -91,11 +91,8 @@ void link_half(OvWorkArea& work, OvStorePlace place, OvHalfSegment& half, OvEnd&
 // Makes a record that of the newest segment, which has no ends and lists yet.
 void start_block(const OvWorkArea& work, OvSegmentBlock& block, const OvSides& sides) {
   block = {};
-  block.first.partner = &block.second;
-  block.second.partner = &block.first;
-  block.first.segment = block.second.segment = &block.record;
-  block.first.half = 1;
-  block.second.half = 2;
+  block.halves[0].half = 1;
+  block.halves[1].half = 2;
   block.record.sequence = static_cast<uint32_t>(work.store.sequence);
   block.record.number = sides.number;
   block.record.kind = sides.kind;
@@ -123,11 +120,11 @@ OvHalfSegment* insert(OvWorkArea& work, OvNewSegment segment) {
     return nullptr;
   }
   OvSegmentBlock* block = new_block(work, segment.sides);
-  link_half(work, first_place, block->first, segment.first);
-  link_half(work, ov_store_find_place(work.store, second_order), block->second, segment.second);
+  link_half(work, first_place, block->halves[0], segment.first);
+  link_half(work, ov_store_find_place(work.store, second_order), block->halves[1], segment.second);
 
-  ov_class_record_attach(work.pools, &block->first, segment.sides, nullptr);
-  return &block->first;
+  ov_class_record_attach(work.pools, &block->halves[0], segment.sides, nullptr);
+  return &block->halves[0];
 }
 
 OvHalfOrder::End order_of(const OvVertex& vertex) {
@@ -218,7 +215,7 @@ OvHalfSegment* ov_store_put_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const 
   const bool turned = ov_point_before(b.at, a.at);
   const TurnedSides stored(work.pools, sides, turned);
   OvHalfSegment* first = insert(work, {turned ? b : a, turned ? a : b, stored.sides()});
-  return first && turned ? first->partner : first;
+  return first && turned ? first->partner() : first;
 }
 
 OvHalfSegment* ov_store_add_segment(OvWorkArea& work, OvEnd& a, OvEnd& b, const OvSides& sides) {
@@ -232,15 +229,15 @@ void ov_store_add_frame(OvWorkArea& work, const OvSides& sides) {
     OvEnd low{.at = {x, -OV_GRID_NULL}}, high{.at = {x, OV_GRID_NULL}};
     OvHalfSegment* half = ov_store_put_segment(work, low, high, sides);
     if (!half) KN_Abnormal_Exit(OV_STORE_EQUAL_SEGMENT);
-    half->partner->end_mark = true;
+    half->partner()->end_mark = true;
   }
 }
 
 OvTakenSegment ov_store_take_segment(OvWorkArea& work, OvHalfSegment* half) {
   KN_PoolSet& pools = work.pools;
-  if (!half->is_first()) half = half->partner;
-  const OvHalfSegment& second = *half->partner;
-  const OvSegmentRecord& record = *half->segment;
+  if (!half->is_first()) half = half->partner();
+  const OvHalfSegment& second = *half->partner();
+  const OvSegmentRecord& record = *half->segment();
   OvTakenSegment taken{.vertex = {half->vertex, second.vertex},
                        .end_piece = {half->end_piece, second.end_piece},
                        .sides = ov_class_record_sides(*record.classes),
@@ -259,7 +256,7 @@ OvTakenSegment ov_store_take_segment(OvWorkArea& work, OvHalfSegment* half) {
 
 OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEnd& at) {
   OvStore& store = work.store;
-  const OvHalfSegment old_first = *first, old_second = *first->partner;
+  const OvHalfSegment old_first = *first, old_second = *first->partner();
   if (!ov_point_before(old_first.at(), at.at) || !ov_point_before(at.at, old_second.at())) {
     return nullptr;
   }
@@ -271,7 +268,7 @@ OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEn
   const OvHalfOrder upper_first{middle, high, 1, sequence + 2};
   const OvHalfOrder upper_second{high, middle, 2, sequence + 2};
   const OvStorePlace first_place = ov_index_place(first),
-                     second_place = ov_index_place(first->partner);
+                     second_place = ov_index_place(first->partner());
   if (!ov_store_keeps_place(first_place, lower_first) ||
       !ov_store_keeps_place(second_place, upper_second) ||
       ov_store_find_equal(first_place, lower_first) ||
@@ -288,19 +285,19 @@ OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEn
   count_segment(work);
   start_block(work, lower, sides);
   lower.record.own = record.own;
-  take_place(lower.first, first_place, old_first);
+  take_place(lower.halves[0], first_place, old_first);
   count_segment(work);
   OvSegmentBlock& upper = *new_block(work, sides);
-  take_place(upper.second, second_place, old_second);
-  store.recent.at(old_second.at()) = &upper.second;
+  take_place(upper.halves[1], second_place, old_second);
+  store.recent.at(old_second.at()) = &upper.halves[1];
   lower.record.classes = upper.record.classes = record.classes;
   ++record.classes->uses;
 
   const uint16_t tag = first_place.tag();
-  link_half(work, ov_store_find_place(store, lower_second), lower.second, at);
-  link_half(work, ov_store_find_place(store, upper_first), upper.first, at);
-  ov_index_place(&lower.second).tag() = ov_index_place(&upper.first).tag() = tag;
-  return &upper.first;
+  link_half(work, ov_store_find_place(store, lower_second), lower.halves[1], at);
+  link_half(work, ov_store_find_place(store, upper_first), upper.halves[0], at);
+  ov_index_place(&lower.halves[1]).tag() = ov_index_place(&upper.halves[0]).tag() = tag;
+  return &upper.halves[0];
 }
 
 void ov_store_drop_taken(OvWorkArea& work, OvTakenSegment& taken) {
@@ -311,7 +308,7 @@ void ov_store_drop_taken(OvWorkArea& work, OvTakenSegment& taken) {
 
 void ov_store_segment_ends(const OvWorkArea& work, const OvHalfSegment* half,
                            OvCrackSegment& ends) {
-  const OvVertex &from = *half->vertex, &to = *half->partner->vertex;
+  const OvVertex &from = *half->vertex, &to = *half->partner()->vertex;
   ends = {.p1 = from.at,
           .p2 = to.at,
           .serial1 = from.serial,

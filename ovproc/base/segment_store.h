@@ -57,7 +57,8 @@ enum OvSegmentKind : uint8_t {
   kLeftOnlySegment = 3,  // its right side is selected only for the sake of the left
 };
 
-// What most passes over the store look at comes first, in the cache line of the halves.
+// What most passes over the store look at comes first, in the cache line of the halves. A large run
+// spends much of its time on memory that it takes for the first time, so every byte here counts.
 struct OvSegmentRecord {
   uint32_t last_test;  // of the crack pass in which the segment took part
   uint32_t sequence;   // 1, 2, ... in the order of making, at most 2^28 - 1
@@ -72,7 +73,6 @@ struct OvSegmentRecord {
   OvSweepNode* sweep;       // its place in the sweep at hand; null outside
   OvArc* arc;               // the output record, made by the walks
   OvClassList* own;         // or absent
-  OvClassList* renumbered;  // line list of validation mode 1, or absent
   OvSegmentRecord* pieces;  // stored segments that the classification dissolved into this one
 
   bool selected() const { return selected_left || selected_right; }
@@ -80,12 +80,10 @@ struct OvSegmentRecord {
 
 struct OvStoreNode;
 
-// A half-segment. Only the store changes links and vertex; a segment's halves and its record lie
-// side by side.
+// A half-segment. Only the store changes links and vertex. It lies in its segment's block, never
+// elsewhere.
 struct OvHalfSegment {
-  OvHalfSegment* partner;
   OvVertex* vertex;
-  OvSegmentRecord* segment;
   OvStoreNode* leaf;  // where the store's index holds the half
   uint8_t half;       // 1 first, 2 second
   bool end_mark;      // the frame's upper ends: the end of every walk
@@ -95,10 +93,26 @@ struct OvHalfSegment {
   uint8_t slot;       // by the store: near where the leaf holds the half
 
   bool is_first() const { return half == 1; }
+  OvHalfSegment* partner() const;
+  OvSegmentRecord* segment() const;
   const OvPoint& at() const { return vertex->at; }
   // One of its ends is a vertex of its own, as those of a line among areas are.
-  bool has_serial() const { return vertex->serial != 0 || partner->vertex->serial != 0; }
+  bool has_serial() const { return vertex->serial != 0 || partner()->vertex->serial != 0; }
 };
+
+// All of a segment: one pool record.
+struct OvSegmentBlock {
+  OvHalfSegment halves[2];
+  OvSegmentRecord record;
+};
+
+inline OvHalfSegment* OvHalfSegment::partner() const {
+  return const_cast<OvHalfSegment*>(is_first() ? this + 1 : this - 1);
+}
+inline OvSegmentRecord* OvHalfSegment::segment() const {
+  const OvHalfSegment* first = is_first() ? this : this - 1;
+  return &reinterpret_cast<OvSegmentBlock*>(const_cast<OvHalfSegment*>(first))->record;
+}
 
 // One arc of the planar result, hung on its segment by the structure.
 struct OvArc {

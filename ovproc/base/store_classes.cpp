@@ -39,7 +39,7 @@ void release(KN_PoolSet& pools, OvClassRecord* record) {
 
 OvClassRecord* record_at(const OvStorePlace& place, const OvSides& sides, uint16_t tag) {
   if (place.tag() != tag) return nullptr;
-  OvClassRecord* record = place.half()->segment->classes;
+  OvClassRecord* record = place.half()->segment()->classes;
   return carries(*record, sides) ? record : nullptr;
 }
 
@@ -78,7 +78,7 @@ void ov_class_record_attach(KN_PoolSet& pools, OvHalfSegment* first, const OvSid
                             OvClassRecord* own) {
   const uint16_t tag = tag_of(sides);
   const OvStorePlace first_place = ov_index_place(first);
-  const OvStorePlace second_place = ov_index_place(first->partner);
+  const OvStorePlace second_place = ov_index_place(first->partner());
   OvClassRecord* record = equal_beside(first_place, second_place, sides, tag);
   if (!record) {
     record = own ? own : ov_class_record_new(pools, sides);
@@ -86,7 +86,7 @@ void ov_class_record_attach(KN_PoolSet& pools, OvHalfSegment* first, const OvSid
     release(pools, own);
   }
   ++record->uses;
-  first->segment->classes = record;
+  first->segment()->classes = record;
   first_place.tag() = second_place.tag() = tag;
 }
 
@@ -96,20 +96,20 @@ void ov_class_record_drop(KN_PoolSet& pools, OvClassRecord* record) {
 }
 
 void ov_store_unshare_class_record(OvWorkArea& work, OvHalfSegment* half) {
-  OvClassRecord*& record = half->segment->classes;
+  OvClassRecord*& record = half->segment()->classes;
   if (record->uses <= 0) KN_Abnormal_Exit(OV_STORE_CLASS_USE);
   if (--record->uses > 0) record = ov_class_record_new(work.pools, ov_class_record_sides(*record));
 }
 
 void ov_store_share_class_record(OvWorkArea& work, OvHalfSegment* half) {
-  OvClassRecord* own = half->segment->classes;
-  ov_class_record_attach(work.pools, half->is_first() ? half : half->partner,
+  OvClassRecord* own = half->segment()->classes;
+  ov_class_record_attach(work.pools, half->is_first() ? half : half->partner(),
                          ov_class_record_sides(*own), own);
 }
 
 void ov_store_join_class_record(OvWorkArea& work, OvHalfSegment* half, const OvHalfSegment* other) {
-  OvClassRecord* shared = other->segment->classes;
+  OvClassRecord* shared = other->segment()->classes;
   ++shared->uses;
-  ov_class_record_drop(work.pools, std::exchange(half->segment->classes, shared));
-  ov_index_place(half).tag() = ov_index_place(half->partner).tag() = ov_index_place(other).tag();
+  ov_class_record_drop(work.pools, std::exchange(half->segment()->classes, shared));
+  ov_index_place(half).tag() = ov_index_place(half->partner()).tag() = ov_index_place(other).tag();
 }

@@ -9,11 +9,11 @@
 
 void ov_store_dump_segment(OvWorkArea& work, const OvHalfSegment* half) {
   if (!KN_Log_Enabled()) return;
-  const bool takes_partner = half->is_first() == (half->segment->kind == kPointSegment);
-  const OvHalfSegment* shown = takes_partner ? half->partner : half;
+  const bool takes_partner = half->is_first() == (half->segment()->kind == kPointSegment);
+  const OvHalfSegment* shown = takes_partner ? half->partner() : half;
   const OvVertex& v1 = *shown->vertex;
   const bool upper_left_limit = v1.at == OvPoint{-OV_GRID_NULL, OV_GRID_NULL};
-  const OvVertex v2 = upper_left_limit ? OvVertex{} : *shown->partner->vertex;
+  const OvVertex v2 = upper_left_limit ? OvVertex{} : *shown->partner()->vertex;
   // Frame ends lie too far apart for a difference of integers.
   const double length = std::hypot(static_cast<double>(v2.at.x) - static_cast<double>(v1.at.x),
                                    static_cast<double>(v2.at.y) - static_cast<double>(v1.at.y));
@@ -24,7 +24,7 @@ void ov_store_dump_segment(OvWorkArea& work, const OvHalfSegment* half) {
                "SegDump %" PRId64 " %" PRId64 " %d %" PRId64 " %" PRId64
                " %d %f\n"
                "SegDump %f %f %f %f\n",
-               v1.number, v2.number, static_cast<int32_t>(half->segment->sequence), half->half,
+               v1.number, v2.number, static_cast<int32_t>(half->segment()->sequence), half->half,
                v1.at.x, v1.at.y, v1.serial, v2.at.x, v2.at.y, v2.serial, length,
                ov_coord_x_from_grid(mapping, v1.at.x), ov_coord_y_from_grid(mapping, v1.at.y),
                ov_coord_x_from_grid(mapping, v2.at.x), ov_coord_y_from_grid(mapping, v2.at.y));

@@ -132,11 +132,11 @@ void ov_store_merge(OvWorkArea& work, OvHalfSegment* stored, OvNewSegment& segme
   KN_PoolSet& pools = work.pools;
   const OvStoreRules& rules = work.store.rules;
   const OvSides& sides = segment.sides;
-  OvSegmentRecord& record = *stored->segment;
+  OvSegmentRecord& record = *stored->segment();
 
   if (record.number == 0) record.number = sides.number;
   stored->end_piece |= segment.first.end_piece;
-  stored->partner->end_piece |= segment.second.end_piece;
+  stored->partner()->end_piece |= segment.second.end_piece;
   if (rules.filter && sides.self && !keeps_sequence_flag(record.classes->self, *sides.self)) {
     record.sequence_flag = sides.sequence_flag;
   }
@@ -148,5 +148,5 @@ void ov_store_merge(OvWorkArea& work, OvHalfSegment* stored, OvNewSegment& segme
   ov_classlist_merge(pools, record.own, sides.own);
 
   merge_end(pools, *stored->vertex, segment.first);
-  merge_end(pools, *stored->partner->vertex, segment.second);
+  merge_end(pools, *stored->partner()->vertex, segment.second);
 }

@@ -22,13 +22,13 @@ bool precedes(const OvHalfSegment& half, const OvHalfOrder& other) {
     return std::abs(near.serial) < std::abs(other.near.serial);
   }
   if (half.half != other.half) return !half.is_first();
-  const OvVertex& far = *half.partner->vertex;
+  const OvVertex& far = *half.partner()->vertex;
   if (far.at != other.far.at) {
     return half.is_first() ? angle_before(other.far.at, near.at, far.at)
                            : angle_before(other.far.at, far.at, near.at);
   }
   if (far.serial != other.far.serial) return std::abs(far.serial) < std::abs(other.far.serial);
-  return half.segment->sequence < other.sequence;
+  return half.segment()->sequence < other.sequence;
 }
 
 OvHalfOrder::End order_of(const OvVertex& vertex) {
@@ -112,7 +112,7 @@ bool stays_at(const OvVertex& stored, const OvHalfOrder::End& end) {
 
 bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b) {
   return precedes(
-      *a, {order_of(*b->vertex), order_of(*b->partner->vertex), b->half, b->segment->sequence});
+      *a, {order_of(*b->vertex), order_of(*b->partner()->vertex), b->half, b->segment()->sequence});
 }
 
 OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half) {
@@ -153,7 +153,7 @@ OvHalfSegment* ov_store_find_equal(OvStorePlace place, const OvHalfOrder& half) 
   const OvStoreKey key = ov_store_key(half.near.at);
   while (ov_index_back(place) && place.key() == key) {
     OvHalfSegment* stored = place.half();
-    const OvVertex &near = *stored->vertex, &far = *stored->partner->vertex;
+    const OvVertex &near = *stored->vertex, &far = *stored->partner()->vertex;
     if (near.serial != 0 || stored->half != half.half || far.at != half.far.at || far.serial != 0) {
       return nullptr;
     }

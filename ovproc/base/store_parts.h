@@ -7,12 +7,6 @@
 #include "ovproc/base/segment_store.h"
 #include "ovproc/base/store_index.h"
 
-// One pool record.
-struct OvSegmentBlock {
-  OvHalfSegment first, second;
-  OvSegmentRecord record;
-};
-
 // The ends and sides of a new segment in store order.
 struct OvNewSegment {
   OvEnd &first, &second;

@@ -25,7 +25,7 @@ const OvHalfSegment* half_from(const OvStoreNode& leaf, int32_t slot) {
   }
   if (const OvHalfSegment* half = half_from(leaf, slot + kVerticesAhead)) {
     __builtin_prefetch(half->vertex);
-    if (half->is_first()) __builtin_prefetch(half->partner->vertex);
+    if (half->is_first()) __builtin_prefetch(half->partner()->vertex);
   }
 }
 
@@ -38,8 +38,8 @@ OvHalfSegment* next_passing(OvWorkArea& work, const OvHalfSegment* half, Passes 
 
 OvHalfSegment* with_new_arc(OvWorkArea& work, OvHalfSegment* half) {
   if (half && half->is_first()) {
-    half->segment->arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);
-    *half->segment->arc = {};
+    half->segment()->arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);
+    *half->segment()->arc = {};
   }
   return half;
 }
@@ -98,7 +98,7 @@ OvHalfSegment* ov_yskip_first_inside(OvWorkArea& work) {
 
 OvHalfSegment* ov_yskip_next_selected(OvWorkArea& work, OvHalfSegment* half, bool make_arcs) {
   OvHalfSegment* next = next_passing(work, half, [](const OvHalfSegment& at) {
-    return at.segment->selected() && at.vertex->serial == 0;
+    return at.segment()->selected() && at.vertex->serial == 0;
   });
   return make_arcs ? with_new_arc(work, next) : next;
 }
@@ -106,7 +106,7 @@ OvHalfSegment* ov_yskip_next_selected(OvWorkArea& work, OvHalfSegment* half, boo
 OvHalfSegment* ov_yskip_next_filtered(OvWorkArea& work, OvHalfSegment* half) {
   const OvStoreRules& rules = work.store.rules;
   return with_new_arc(work, next_passing(work, half, [&](const OvHalfSegment& at) {
-                        OvSegmentRecord& segment = *at.segment;
+                        OvSegmentRecord& segment = *at.segment();
                         segment.selected_left |= rules.select_all;
                         if (at.end_mark) return true;
                         if (!segment.selected() || segment.kind == kPointSegment) return false;
@@ -118,7 +118,7 @@ OvHalfSegment* ov_yskip_next_filtered(OvWorkArea& work, OvHalfSegment* half) {
 
 OvHalfSegment* ov_yskip_next_flagged(OvWorkArea& work, OvHalfSegment* half) {
   return next_passing(work, half, [&](const OvHalfSegment& at) {
-    OvSegmentRecord& segment = *at.segment;
+    OvSegmentRecord& segment = *at.segment();
     segment.selected_left |= work.store.rules.select_all;
     return at.end_mark || (segment.selected() && segment.kind == kPointSegment);
   });
@@ -132,13 +132,13 @@ OvHalfSegment* ov_yskip_next_node_vertex(OvWorkArea& work, OvHalfSegment* half) 
 OvHalfSegment* ov_yskip_next_paired(OvWorkArea& work, OvHalfSegment* half) {
   OvClassList pairs{};
   OvHalfSegment* next = next_passing(work, half, [&](const OvHalfSegment& at) {
-    const OvClassList* self = at.segment->classes->self;
+    const OvClassList* self = at.segment()->classes->self;
     if (self) pairs = sponge_pairs(work.pools, *self);
     return at.end_mark || !pairs.empty();
   });
   // Neighbours that share the record would replace the list in the same way.
   if (next && next->is_first() && !pairs.empty()) {
-    std::swap(*next->segment->classes->self, pairs);
+    std::swap(*next->segment()->classes->self, pairs);
   }
   ov_classlist_clear(work.pools, pairs);
   return with_new_arc(work, next);

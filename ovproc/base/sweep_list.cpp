@@ -52,8 +52,8 @@ int32_t compare(const OvPoint& p1, const OvPoint& p2, bool with_serial, const Ov
 bool lies_between(const OvSweepNode* left, const OvHalfSegment& half, const OvSweepNode* right) {
   const bool with_serial = half.has_serial();
   const auto lies = [&](const OvSweepNode* beside, int32_t side) {
-    return !beside || compare(half.at(), half.partner->at(), with_serial, beside->from, beside->to,
-                              *beside->half) == side;
+    return !beside || compare(half.at(), half.partner()->at(), with_serial, beside->from,
+                              beside->to, *beside->half) == side;
   };
   return lies(left, kLeft) && lies(right, kRight);
 }
@@ -79,7 +79,7 @@ void ov_sweep_free_list(OvWorkArea& work, OvSweepNode* head) {
 
 OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment* half,
                              OvSweepNode* beside) {
-  const OvPoint from = half->at(), to = half->partner->at();
+  const OvPoint from = half->at(), to = half->partner()->at();
   SweepList list(work.store, work.pools[OV_POOL_SWEEP], head);
   OvSweepNode* node;
   if (beside && beside->from == from && lies_between(beside, *half, ov_sweep_right(beside))) {

@@ -26,7 +26,7 @@ void ov_sweep_remove(OvWorkArea& work, OvSweepNode* node);
 inline void ov_sweep_replace(OvSweepNode* node, OvHalfSegment* half) {
   node->half = half;
   node->from = half->at();
-  node->to = half->partner->at();
+  node->to = half->partner()->at();
 }
 
 // The same where the place may be another: false, with nothing changed, when the neighbours say so.

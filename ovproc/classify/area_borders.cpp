@@ -55,7 +55,7 @@ class BorderSweep {
 
 // Layers of lines and points lie everywhere, as the frame says.
 bool BorderSweep::selects(bool covered) const {
-  const uint32_t everywhere = ov_yskip_first(work_)->segment->classes->right_mask;
+  const uint32_t everywhere = ov_yskip_first(work_)->segment()->classes->right_mask;
   const uint32_t areas = covered ? ov_classify_area_layers(*work_.params) : 0;
   return ov_classify_eval_layers(work_.program, everywhere | areas);
 }
@@ -67,7 +67,7 @@ void BorderSweep::run() {
     if (OvSweep::holds(*half)) {
       sweep_.leave(*half);
       ended_ = half;
-      ended_cover_ = covers_.extract(half->segment);
+      ended_cover_ = covers_.extract(half->segment());
     } else if (!half->has_serial()) {  // else it belongs to a line
       begin(*half);
       ended_ = nullptr;
@@ -80,8 +80,8 @@ void BorderSweep::begin(OvHalfSegment& half) {
   if (goes_on(half)) return follow(half);
 
   static const Cover kNothing;
-  OvSegmentRecord& segment = *half.segment;
-  const auto beside = covers_.find(ov_sweep_left(&node)->half->segment);
+  OvSegmentRecord& segment = *half.segment();
+  const auto beside = covers_.find(ov_sweep_left(&node)->half->segment());
   const Cover& left = beside == covers_.end() ? kNothing : beside->second;
   Cover& right = new_cover(segment);
   cross(*segment.classes, left, right);
@@ -96,12 +96,12 @@ void BorderSweep::begin(OvHalfSegment& half) {
 // Whether nothing but these two segments meets where the last one ended.
 bool BorderSweep::goes_on(const OvHalfSegment& half) const {
   return ended_ && ended_->vertex == half.vertex && half.vertex->uses == 2 &&
-         ov_classlist_equal(ended_->segment->classes->self, half.segment->classes->self);
+         ov_classlist_equal(ended_->segment()->classes->self, half.segment()->classes->self);
 }
 
 void BorderSweep::follow(OvHalfSegment& half) {
-  OvSegmentRecord& segment = *half.segment;
-  const OvSegmentRecord& before = *ended_->segment;
+  OvSegmentRecord& segment = *half.segment();
+  const OvSegmentRecord& before = *ended_->segment();
   if (segment.classes != before.classes) ov_store_join_class_record(work_, &half, ended_);
   segment.selected_left = before.selected_left;
   segment.selected_right = before.selected_right;
@@ -150,10 +150,10 @@ void BorderSweep::keep_borders(OvHalfSegment& half) {
     }
     return !entry;
   };
-  const OvClassRecord& stored = *half.segment->classes;
+  const OvClassRecord& stored = *half.segment()->classes;
   if (names(stored.left, ending_) && names(stored.right, beginning_)) return;
   ov_store_unshare_class_record(work_, &half);
-  OvClassRecord& classes = *half.segment->classes;
+  OvClassRecord& classes = *half.segment()->classes;
   ov_classlist_clear(work_.pools, classes.left);
   ov_classlist_clear(work_.pools, classes.right);
   for (const OvClassKey area : ending_) ov_classlist_insert(work_.pools, classes.left, area);

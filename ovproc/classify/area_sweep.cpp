@@ -85,14 +85,14 @@ struct Classifier {
 // both.
 bool continues(const OvHalfSegment& half, const OvHalfSegment* previous) {
   return previous && previous->vertex == half.vertex && half.vertex->uses == 2 &&
-         ov_classlist_equal(previous->segment->classes->self, half.segment->classes->self);
+         ov_classlist_equal(previous->segment()->classes->self, half.segment()->classes->self);
 }
 
 void follow(OvWorkArea& work, OvHalfSegment& half, const OvHalfSegment& previous) {
-  OvSegmentRecord& segment = *half.segment;
+  OvSegmentRecord& segment = *half.segment();
   ov_store_join_class_record(work, &half, &previous);
-  segment.selected_left = previous.segment->selected_left;
-  segment.selected_right = previous.segment->selected_right;
+  segment.selected_left = previous.segment()->selected_left;
+  segment.selected_right = previous.segment()->selected_right;
 }
 
 int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
@@ -112,11 +112,11 @@ int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
     }
     if (!classifier.takes_lines && half->has_serial()) continue;
 
-    OvSegmentRecord& segment = *half->segment;
-    OvSegmentRecord& left = *ov_sweep_left(&sweep.enter(*half))->half->segment;
+    OvSegmentRecord& segment = *half->segment();
+    OvSegmentRecord& left = *ov_sweep_left(&sweep.enter(*half))->half->segment();
     if (continues(*half, ended)) {
       follow(work, *half, *ended);
-      if (classifier.keeps_kind) segment.kind = ended->segment->kind;
+      if (classifier.keeps_kind) segment.kind = ended->segment()->kind;
       const bool selected = segment.selected();
       if (pass.selection.dissolves && !selected) ov_classify_hang_piece(left, segment);
     } else {

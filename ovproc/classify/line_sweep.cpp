@@ -94,7 +94,7 @@ struct LineSweep {
   void enter(OvHalfSegment& half) {
     const OvSweepNode& node = sweep.enter(half);
     const OvSweepNode& left = *ov_sweep_left(&node);
-    const Pair pair{*half.segment, *left.half->segment,
+    const Pair pair{*half.segment(), *left.half->segment(),
                     node.from == left.from && node.to == left.to};
     const Previous now{&half, pair.segment.classes, pair.left.classes, pair.coincident};
     if (previous.half && now.own == previous.own && now.left == previous.left &&
@@ -110,13 +110,13 @@ struct LineSweep {
 
   void follow(OvHalfSegment& half, const OvHalfSegment& other) {
     ov_store_join_class_record(work, &half, &other);
-    OvSegmentRecord& segment = *half.segment;
+    OvSegmentRecord& segment = *half.segment();
     if (classifier.sets_tile_mark) {
-      segment.tile_mark = other.segment->tile_mark;
+      segment.tile_mark = other.segment()->tile_mark;
       return;
     }
-    segment.selected_left = other.segment->selected_left;
-    segment.selected_right = other.segment->selected_right;
+    segment.selected_left = other.segment()->selected_left;
+    segment.selected_right = other.segment()->selected_right;
   }
 };
 
@@ -124,7 +124,7 @@ void strip_all(OvWorkArea& work, const OvSelection& selection) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first() || half->vertex->serial == 0) continue;
-    ov_classify_strip_lists(work.pools, selection, *half->segment->classes);
+    ov_classify_strip_lists(work.pools, selection, *half->segment()->classes);
   }
 }
 
@@ -155,7 +155,7 @@ void add_lone_areas(OvWorkArea& work) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first()) continue;
-    OvSegmentRecord& segment = *half->segment;
+    OvSegmentRecord& segment = *half->segment();
     const OvClassKey area = work.lone_rings->area_around(*half);
     segment.number = 0;
     if (!area) continue;

@@ -79,16 +79,16 @@ class PlanarPoint {
     }
     bool inside_line = false;
     for (OvHalfSegment* half : halves) {
-      const OvClassList* self = half->segment->classes->self;
+      const OvClassList* self = half->segment()->classes->self;
       collect_features(self, along_segment_);
       const Crossing crossing = along_segment_.size() > 1 ? pinch_.find(*half) : Crossing::none;
       const bool selected = crossing == Crossing::none
                                 ? ov_classify_eval_layers(program_, ov_classify_layers(self))
                                 : selects_one_alone(program_, self);
-      if (selected) select(*half->segment);
+      if (selected) select(*half->segment());
       const bool crosses_here =
           crossing == Crossing::here ||
-          (crossing == Crossing::at_either && ov_point_before(half->at(), half->partner->at()));
+          (crossing == Crossing::at_either && ov_point_before(half->at(), half->partner()->at()));
       inside_line |= along_segment_ == at_vertex_ && !crosses_here;
     }
     Meeting meeting;
@@ -107,28 +107,28 @@ class PlanarPoint {
 void classify_nonplanar_point(OvWorkArea& work, OvFramePinch& pinch, OvHalvesAtPoint& halves) {
   const bool tiled = work.params->tiled_run;
   std::ranges::sort(halves, [](const OvHalfSegment* a, const OvHalfSegment* b) {
-    return ov_point_before(a->partner->at(), b->partner->at());
+    return ov_point_before(a->partner()->at(), b->partner()->at());
   });
   Meeting meeting;
   if (tiled) meeting.add(kTileFrameKey);
   for (auto first = halves.begin(), last = first; first != halves.end(); first = last) {
     uint32_t layers = tiled ? ov_layer_bit(kTileLayer) : 0;
-    for (; last != halves.end() && (*last)->partner->at() == (*first)->partner->at(); ++last) {
-      layers |= ov_classify_layers((*last)->segment->classes->self);
+    for (; last != halves.end() && (*last)->partner()->at() == (*first)->partner()->at(); ++last) {
+      layers |= ov_classify_layers((*last)->segment()->classes->self);
       meeting.add((*last)->vertex->classes);
     }
     const Crossing crossing = last - first > 1 ? pinch.find(**first) : Crossing::none;
     if (crossing != Crossing::none) {  // of two ends that may be it both stay, lest it be lost
       std::for_each(first, last, [&](OvHalfSegment* half) {
-        const bool selected = selects_one_alone(work.program, half->segment->classes->self);
-        if (selected) select(*half->segment);
+        const bool selected = selects_one_alone(work.program, half->segment()->classes->self);
+        if (selected) select(*half->segment());
         half->vertex->node &= crossing != Crossing::at_partner && !selected;
       });
       continue;
     }
     if (!ov_classify_eval_layers(work.program, layers)) continue;
     std::for_each(first, last, [](OvHalfSegment* half) {
-      select(*half->segment);
+      select(*half->segment());
       half->vertex->node = false;
     });
   }

@@ -14,7 +14,7 @@ bool holds_features_of(const OvClassList* list, const OvClassList* other) {
 }  // namespace
 
 bool ov_same_features(const OvHalfSegment& a, const OvHalfSegment& b) {
-  const OvClassList *of_a = a.segment->classes->self, *of_b = b.segment->classes->self;
+  const OvClassList *of_a = a.segment()->classes->self, *of_b = b.segment()->classes->self;
   return ov_classlist_equal(of_a, of_b) ||
          (holds_features_of(of_a, of_b) && holds_features_of(of_b, of_a));
 }

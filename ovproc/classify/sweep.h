@@ -16,7 +16,7 @@ class OvSweep {
   OvSweep& operator=(const OvSweep&) = delete;
 
   // A segment is in the sweep from the half that the walk meets first to the other one.
-  static bool holds(const OvHalfSegment& half) { return half.segment->sweep; }
+  static bool holds(const OvHalfSegment& half) { return half.segment()->sweep; }
 
   // Takes in the segment of a half; the left neighbour of its node is a segment too.
   const OvSweepNode& enter(OvHalfSegment& half);
@@ -49,12 +49,12 @@ inline const OvSweepNode& OvSweep::enter(OvHalfSegment& half) {
   }
   if (!node) node = ov_sweep_insert(work_, list_, &half, entered_);
   entered_ = node;
-  half.segment->sweep = node;
-  half.segment->arc = nullptr;
+  half.segment()->sweep = node;
+  half.segment()->arc = nullptr;
   return *node;
 }
 
 inline void OvSweep::leave(OvHalfSegment& half) {
   if (ended_) remove(ended_);
-  ended_ = std::exchange(half.segment->sweep, nullptr);
+  ended_ = std::exchange(half.segment()->sweep, nullptr);
 }

@@ -55,7 +55,7 @@ void for_each_half(OvWorkArea& work, Visit visit) {
 }
 
 bool lies_on_first_layer(const OvHalfSegment* half) {
-  const OvClassList* self = half->segment->classes->self;
+  const OvClassList* self = half->segment()->classes->self;
   const OvClassEntry* entry = self ? self->first : nullptr;
   while (entry && ov_key_layer(entry->key) != 1) entry = entry->next;
   return entry;
@@ -67,7 +67,7 @@ void ov_classify_mark_part_nodes(OvWorkArea& work) {
   Directions directions(work.pools);
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
     for (const OvHalfSegment* half : halves) {
-      directions.add(half->partner->at(), half->segment->own);
+      directions.add(half->partner()->at(), half->segment()->own);
     }
     if (!directions.make_node()) return;
     for (OvHalfSegment* half : halves) half->part_end = true;
@@ -78,8 +78,8 @@ void ov_classify_mark_self_nodes(OvWorkArea& work) {
   Directions directions(work.pools);
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
     for (const OvHalfSegment* half : halves) {
-      const OvClassList* self = half->segment->classes->self;
-      if (self) directions.add(half->partner->at(), self);
+      const OvClassList* self = half->segment()->classes->self;
+      if (self) directions.add(half->partner()->at(), self);
     }
     const bool node = directions.make_node();
     for (OvHalfSegment* half : halves) half->end_piece = node;
@@ -92,7 +92,7 @@ void ov_classify_mark_line_nodes(OvWorkArea& work) {
   const uint32_t frame = ov_layer_bit(work.params->layer_count);
   const auto counts = [&](const OvHalfSegment* half) {
     return lies_on_first_layer(half) &&
-           ov_classify_selects_line_within(selection, *half->segment, frame);
+           ov_classify_selects_line_within(selection, *half->segment(), frame);
   };
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
     const bool node = halves.size() > 2 && std::ranges::count_if(halves, counts) > 2;
@@ -106,7 +106,7 @@ void ov_classify_copy_node_marks(OvWorkArea& work) {
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
     selected.clear();
     for (OvHalfSegment* half : halves)
-      if (half->segment->selected()) selected.push_back(half);
+      if (half->segment()->selected()) selected.push_back(half);
     const bool parts = selected.size() > 2 ||
                        (selected.size() == 2 && !ov_same_features(*selected[0], *selected[1]));
     for (OvHalfSegment* half : halves)
@@ -118,7 +118,7 @@ void ov_classify_strip_tile_layer(OvWorkArea& work) {
   const OvClassRecord* last = nullptr;
   const uint32_t frame = ov_layer_bit(work.params->layer_count);
   for_each_half(work, [&](const OvHalfSegment& half) {
-    OvClassRecord* classes = half.segment->classes;
+    OvClassRecord* classes = half.segment()->classes;
     if (!half.is_first() || classes == last) return;
     last = classes;
     ov_classlist_remove_layers(work.pools, classes->left, frame);
@@ -132,7 +132,7 @@ void ov_classify_tile_nodes(OvWorkArea& work) {
       OvVertex* vertex = (*first)->vertex;
       bool marked = false;
       for (; last != halves.end() && (*last)->vertex == vertex; ++last) {
-        marked |= (*last)->segment->tile_mark;
+        marked |= (*last)->segment()->tile_mark;
       }
       vertex->node &= marked;
     }
@@ -141,7 +141,7 @@ void ov_classify_tile_nodes(OvWorkArea& work) {
 
 void ov_classify_tile_segments(OvWorkArea& work) {
   for_each_half(work, [](const OvHalfSegment& half) {
-    OvSegmentRecord& segment = *half.segment;
+    OvSegmentRecord& segment = *half.segment();
     segment.selected_left &= segment.tile_mark;
     segment.selected_right &= segment.tile_mark;
   });

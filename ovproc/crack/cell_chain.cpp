@@ -17,7 +17,7 @@ Record* make(KN_PoolSet& pools) {
 
 struct Arrival {
   Arrival(OvHalfSegment* first, int32_t arrival)
-      : at{first->at().x, first->at().y, first->partner->at().x, first->partner->at().y},
+      : at{first->at().x, first->at().y, first->partner()->at().x, first->partner()->at().y},
         half(first),
         number(arrival) {}
 
@@ -149,7 +149,7 @@ bool remove(OvCrowdNode& node, int32_t level, const OvHalfSegment* half, const O
 }
 
 void remove(OvCrowd& crowd, const OvHalfSegment* half) {
-  const OvBundle segment = ov_bundle_of(half->at(), half->partner->at());
+  const OvBundle segment = ov_bundle_of(half->at(), half->partner()->at());
   for (OvCrowdTree& tree : std::span(crowd.tree, static_cast<std::size_t>(crowd.trees))) {
     if (!remove(*tree.root, tree.levels, half, segment)) continue;
     --tree.segments;

@@ -16,7 +16,7 @@
 #include "ovproc/crack/bundle.h"
 
 inline OvBox ov_segment_box(const OvHalfSegment& first) {
-  const OvPoint &from = first.at(), &to = first.partner->at();
+  const OvPoint &from = first.at(), &to = first.partner()->at();
   return {std::min(from.x, to.x), std::max(from.x, to.x), from.y, to.y};
 }
 
@@ -84,7 +84,7 @@ class OvChainSearch {
   // The same for one segment. Most lie off, or share an end and lead away from it, which shows at
   // once.
   bool may_find(const OvHalfSegment& first) const {
-    const OvPoint &lower = first.at(), &upper = first.partner->at();
+    const OvPoint &lower = first.at(), &upper = first.partner()->at();
     if (lower.y > near_.ymax || upper.y < near_.ymin) return false;
     const auto [left, right] = std::minmax(lower.x, upper.x);
     if (left > near_.xmax || right < near_.xmin) return false;

@@ -76,8 +76,8 @@ class SegmentMover {
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
         OvHalfSegment* half = place.half();
         if (!half->vertex->cluster) continue;
-        if (!half->is_first()) half = half->partner;
-        OvVertex *first = half->vertex, *second = half->partner->vertex;
+        if (!half->is_first()) half = half->partner();
+        OvVertex *first = half->vertex, *second = half->partner()->vertex;
         moves.push_back({ov_store_key(first->at), half, {target(first), target(second)}});
       }
     }

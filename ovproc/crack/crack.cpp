@@ -80,7 +80,8 @@ struct CrackPass {
 };
 
 void find_corridor(const CrackPass& pass, const OvHalfSegment& half, std::vector<OvCell>& cells) {
-  ov_ugrid_corridor(pass.work.grid, half.at(), half.partner->at(), pass.findings.tolerance, cells);
+  ov_ugrid_corridor(pass.work.grid, half.at(), half.partner()->at(), pass.findings.tolerance,
+                    cells);
 }
 
 void leave_cells(CrackPass& pass, const OvHalfSegment& half) {
@@ -121,7 +122,7 @@ void cut_twin(CrackPass& pass, OvHalfSegment* twin, const OvCrackSegment& by,
 // Cuts the twins of a segment as the one at hand cuts that.
 void cut_twins(CrackPass& pass, const OvHalfSegment* first, const OvCrossingPoint& crossing) {
   std::vector<OvHalfSegment*> twins;
-  for (uint32_t k = first->segment->newest_twin; k != 0; k = pass.twins[k - 1].older) {
+  for (uint32_t k = first->segment()->newest_twin; k != 0; k = pass.twins[k - 1].older) {
     twins.push_back(pass.twins[k - 1].half);
   }
   for (OvHalfSegment* twin : twins | std::views::reverse) cut_twin(pass, twin, pass.ends, crossing);
@@ -136,7 +137,8 @@ void cut_twins_ahead(CrackPass& pass, const OvHalfSegment* first, const OvCrackS
   for (const auto step : {ov_yskip_prev, ov_yskip_next}) {
     OvHalfSegment* half = step(pass.work, first);
     for (; half && half->at() == first->at(); half = step(pass.work, half))
-      if (half->partner->at() == first->partner->at() && half->segment->last_test < pass.first_test)
+      if (half->partner()->at() == first->partner()->at() &&
+          half->segment()->last_test < pass.first_test)
         ahead.push_back(half);
   }
   for (OvHalfSegment* twin : ahead) cut_twin(pass, twin, by, crossing);
@@ -146,8 +148,8 @@ void cut_twins_ahead(CrackPass& pass, const OvHalfSegment* first, const OvCrackS
 // it was cut and is gone or has met its twin.
 bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   OvStore& store = pass.work.store;
-  if (other->segment->last_test == store.crack_tests) return true;  // in a cell before this one
-  other->segment->last_test = store.crack_tests;
+  if (other->segment()->last_test == store.crack_tests) return true;  // in a cell before this one
+  other->segment()->last_test = store.crack_tests;
 
   OvCrackSegment other_ends;
   ov_store_segment_ends(pass.work, other, other_ends);
@@ -167,9 +169,9 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
   if (on_this.count == 0) {
     // What neither is cut for, another pass must look at.
     if (on_other.count == 0 && pass.findings.unstable != unstable)
-      half->segment->restless = other->segment->restless = pass.left_restless = true;
+      half->segment()->restless = other->segment()->restless = pass.left_restless = true;
     const bool is_twin = other_ends.p1 == pass.ends.p1 && other_ends.p2 == pass.ends.p2;
-    if (is_twin) add_twin(pass, *other->segment, half);
+    if (is_twin) add_twin(pass, *other->segment(), half);
     return !is_twin;
   }
   cut_twins_ahead(pass, half, other_ends, crossing);
@@ -181,7 +183,7 @@ bool test_pair(CrackPass& pass, OvHalfSegment* half, OvHalfSegment* other) {
 // False when the segment is not to join the cells, or this one holds too many.
 bool test_in_cell(CrackPass& pass, OvHalfSegment* half, OvCellChain& chain) {
   if (chain.empty()) {
-    if (half->segment->restless) ++pass.findings.unstable;
+    if (half->segment()->restless) ++pass.findings.unstable;
     return true;
   }
   int32_t walked = 0;
@@ -212,7 +214,7 @@ void order_corridor(std::vector<OvCell>& cells) {
 // From 0 to 1, alike for twins, and scattered over the segments.
 double turn_of(const OvHalfSegment& half) {
   uint64_t mixed = 0;
-  for (const OvPoint& end : {half.at(), half.partner->at()}) {
+  for (const OvPoint& end : {half.at(), half.partner()->at()}) {
     for (const int64_t coordinate : {end.x, end.y}) {
       mixed = (mixed ^ static_cast<uint64_t>(coordinate)) * 0x9E3779B97F4A7C15;
       mixed ^= mixed >> 32;
@@ -223,7 +225,7 @@ double turn_of(const OvHalfSegment& half) {
 
 bool waits(const CrackPass& pass, const OvHalfSegment& half) {
   if (pass.long_share >= 1 || !is_long(pass.work.grid, half)) return false;
-  const bool is_piece = pass.long_share > 0 && half.segment->sequence > pass.last_uncut;
+  const bool is_piece = pass.long_share > 0 && half.segment()->sequence > pass.last_uncut;
   return !is_piece && turn_of(half) >= pass.long_share;
 }
 
@@ -233,11 +235,11 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
     ++pass.left;
     return;
   }
-  half->segment->last_test = ++pass.work.store.crack_tests;
-  half->segment->newest_twin = 0;
+  half->segment()->last_test = ++pass.work.store.crack_tests;
+  half->segment()->newest_twin = 0;
   ov_store_segment_ends(pass.work, half, pass.ends);
-  half->segment->restless = ov_crack_collapses(pass.ends, pass.findings.tolerance);
-  pass.left_restless |= half->segment->restless;
+  half->segment()->restless = ov_crack_collapses(pass.ends, pass.findings.tolerance);
+  pass.left_restless |= half->segment()->restless;
   find_corridor(pass, *half, pass.corridor);
   order_corridor(pass.corridor);
   pass.search.start(pass.ends.p1, pass.ends.p2, static_cast<int64_t>(pass.findings.tolerance));
@@ -253,16 +255,16 @@ void test_segment(CrackPass& pass, OvHalfSegment* half) {
 // Most second halves are passed over without a look at their segments, which lie far off in memory.
 bool needs_test(const CrackPass& pass, const OvHalfSegment& half) {
   if (!half.is_first() && !half.changed) return false;
-  const bool of_frame = half.partner->end_mark;  // met when the sweep has gone back to its start
-  return !of_frame && half.segment->last_test < pass.first_test &&
-         pass.unsettled.touch(ov_segment_box(half.is_first() ? half : *half.partner));
+  const bool of_frame = half.partner()->end_mark;  // met when the sweep has gone back to its start
+  return !of_frame && half.segment()->last_test < pass.first_test &&
+         pass.unsettled.touch(ov_segment_box(half.is_first() ? half : *half.partner()));
 }
 
 void sweep(CrackPass& pass) {
   OvCrackWalk& walk = pass.walk;
   for (walk.start(); !walk.position()->end_mark && !pass.overflow; walk.advance()) {
     OvHalfSegment* half = walk.position();
-    if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner);
+    if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner());
   }
 }
 

@@ -36,11 +36,11 @@ void OvCrackWalk::make_way(const OvHalfSegment* first) {
     OvHalfSegment* previous = ov_yskip_prev(work_, position_);
     if (!previous) return;
     position_ = previous;
-  } while (position_ == first || position_ == first->partner);
+  } while (position_ == first || position_ == first->partner());
 }
 
 void OvCrackWalk::expect(OvHalfSegment* first) {
-  OvHalfSegment* second = first->partner;
+  OvHalfSegment* second = first->partner();
   if (lies_before(second, position_)) position_ = ov_yskip_prev(work_, second);
   second->changed = position_ == first || lies_before(first, position_);
   for (const Stop& stop : {stop_at(*first), stop_at(*second)}) {
@@ -49,13 +49,13 @@ void OvCrackWalk::expect(OvHalfSegment* first) {
 }
 
 void OvCrackWalk::tick_off(const OvHalfSegment& first) {
-  first.partner->changed = false;
-  if (first.segment->sequence <= last_uncut_) return;
-  for (const Stop& stop : {stop_at(first), stop_at(*first.partner)}) {
+  first.partner()->changed = false;
+  if (first.segment()->sequence <= last_uncut_) return;
+  for (const Stop& stop : {stop_at(first), stop_at(*first.partner())}) {
     if (stop.first <= reached_) stops_.erase(stop);
   }
 }
 
 OvCrackWalk::Stop OvCrackWalk::stop_at(const OvHalfSegment& half) {
-  return {ov_store_key(half.at()), half.segment->sequence};
+  return {ov_store_key(half.at()), half.segment()->sequence};
 }

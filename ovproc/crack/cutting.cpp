@@ -20,7 +20,7 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
 // The ends that a segment gets at the points inside it; answers how many. The lists are the sides'.
 int32_t make_ends(OvWorkArea& work, const OvHalfSegment& first, const OvSplitList& points,
                   const OvSides& sides, const OvClassList* classes, OvEnd* ends) {
-  const OvVertex &from = *first.vertex, &to = *first.partner->vertex;
+  const OvVertex &from = *first.vertex, &to = *first.partner()->vertex;
   int32_t count = 0;
   for (const OvSplitPoint& point : points) {
     // A crossing can fall on an end, which stays as it is.
@@ -41,7 +41,7 @@ void replace(OvWorkArea& work, OvHalfSegment* first, std::span<OvEnd> ends, OvCr
   OvEnd start{.end_piece = taken.end_piece[0], .vertex = taken.vertex[0]};
   const auto put_piece = [&](OvEnd& end) {
     OvHalfSegment* half = ov_store_put_segment(work, start, end, taken.sides);
-    if (half) walk.expect(half->is_first() ? half : half->partner);
+    if (half) walk.expect(half->is_first() ? half : half->partner());
     start = end;
   };
   for (OvEnd& end : ends) put_piece(end);
@@ -54,9 +54,9 @@ void replace(OvWorkArea& work, OvHalfSegment* first, std::span<OvEnd> ends, OvCr
 
 void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplitList& points,
                             OvCrackWalk& walk) {
-  OvHalfSegment* first = half->is_first() ? half : half->partner;
+  OvHalfSegment* first = half->is_first() ? half : half->partner();
   walk.make_way(first);
-  const OvSides sides = ov_class_record_sides(*first->segment->classes);
+  const OvSides sides = ov_class_record_sides(*first->segment()->classes);
   OvClassList classes{};
   const bool classed = work.params->markers.per_feature && sides.self;
   if (classed) find_vertex_classes(work, sides, classes);

@@ -49,8 +49,8 @@ class SettledTest {
 
   // Collects the new segments; false when all others have to be looked at again.
   bool take(OvHalfSegment* half) {
-    if (half->segment->restless) return false;
-    if (half->segment->last_test >= work_.store.last_whole_pass) return true;
+    if (half->segment()->restless) return false;
+    if (half->segment()->last_test >= work_.store.last_whole_pass) return true;
     OvCrackSegment ends;
     ov_store_segment_ends(work_, half, ends);
     if (ov_crack_collapses(ends, tolerance_)) return false;

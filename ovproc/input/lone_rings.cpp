@@ -122,8 +122,8 @@ OvLoneRings::OvLoneRings(OvWorkArea& work)
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first()) continue;
-    lines_.push_back({half, half->at(), half->partner->at()});
-    half->segment->number = static_cast<uint32_t>(lines_.size());
+    lines_.push_back({half, half->at(), half->partner()->at()});
+    half->segment()->number = static_cast<uint32_t>(lines_.size());
   }
 }
 
@@ -314,16 +314,17 @@ bool OvLoneRings::cut(Line& line, const Crossing& crossing) {
   look();
   OvHalfSegment& piece = *line.piece;
   const Ring& ring = rings_[crossing.ring];
-  const double share = share_before(crossing.at, piece.at(), piece.partner->at());
+  const double share = share_before(crossing.at, piece.at(), piece.partner()->at());
   OvCrackSegment ends;
   ov_store_segment_ends(work_, &piece, ends);
   const double weight = (1 - share) * ends.weight1 + share * ends.weight2;
   const uint32_t ring_rank = (static_cast<uint32_t>(ring.rank) & ~1u) + work_.store.rank_bias;
-  OvEnd end{.at = crossing.at,
-            .weight = (weight + ring.weight) / 2,
-            .rank = static_cast<int32_t>(std::max(ends.rank, ring_rank)),
-            .attrs = ov_vattr_interpolate(work_, piece.vertex->attrs, piece.partner->vertex->attrs,
-                                          ov_class_record_sides(*piece.segment->classes), share)};
+  OvEnd end{
+      .at = crossing.at,
+      .weight = (weight + ring.weight) / 2,
+      .rank = static_cast<int32_t>(std::max(ends.rank, ring_rank)),
+      .attrs = ov_vattr_interpolate(work_, piece.vertex->attrs, piece.partner()->vertex->attrs,
+                                    ov_class_record_sides(*piece.segment()->classes), share)};
   OvHalfSegment* rest = ov_store_cut_segment(work_, &piece, end);
   ov_vattr_list_free(work_.pools, end.attrs);
   if (rest) line.piece = rest;
@@ -348,7 +349,7 @@ bool OvLoneRings::next_is_lone(std::vector<int32_t>& needed) {
 }
 
 OvClassKey OvLoneRings::area_around(const OvHalfSegment& piece) const {
-  const uint32_t number = piece.segment->number;
+  const uint32_t number = piece.segment()->number;
   if (number == 0 || number > lines_.size()) return 0;
   const Line& line = lines_[number - 1];
   const auto begin = crossings_.begin() + static_cast<std::ptrdiff_t>(line.crossings);
@@ -357,7 +358,7 @@ OvClassKey OvLoneRings::area_around(const OvHalfSegment& piece) const {
                        : crossings_.begin() + static_cast<std::ptrdiff_t>(lines_[number].crossings);
   int32_t ring = line.ring;
   if (begin != end) {
-    const OvPoint &a = piece.at(), &b = piece.partner->at();
+    const OvPoint &a = piece.at(), &b = piece.partner()->at();
     const double share =
         share_before({a.x + (b.x - a.x) / 2, a.y + (b.y - a.y) / 2}, line.from, line.to);
     const auto next = std::ranges::upper_bound(begin, end, share, {}, &Crossing::along);

@@ -37,7 +37,7 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
   for (const OvRing& ring : rings) {
     const OvHalfSegment* half = ring.start;
     do {
-      const OvSegmentRecord& segment = *half->segment;
+      const OvSegmentRecord& segment = *half->segment();
       const OvClassList* boundary = segment.classes->self;
       if (plan_.arc_references && boundary) look_along(*boundary, !half->is_first());
       // The features right of a segment are the polygon's own, unless only its left was selected.

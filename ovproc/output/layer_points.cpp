@@ -64,7 +64,7 @@ void remove_owners(KN_PoolSet& pools, const OvVertex& vertex, OvClassList& aroun
 OvClassList* polygons_around(OvWorkArea& work, OvHalves halves) {
   OvClassList* around = ov_classlist_new(work.pools);
   for (const OvHalfSegment* half : halves) {
-    const OvArc* arc = half->segment->arc;
+    const OvArc* arc = half->segment()->arc;
     const int32_t outside = ov_outside_is_polygon(*work.params);
     for (const int32_t polygon :
          {arc ? arc->left_polygon : outside, arc ? arc->right_polygon : outside})

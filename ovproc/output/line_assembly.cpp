@@ -24,7 +24,7 @@ struct Piece {
 
 // Whether the line comes out of the half's vertex here, or arrives at it.
 bool leaves_vertex(const OvHalfSegment& half) {
-  return half.is_first() != half.segment->sequence_flag;
+  return half.is_first() != half.segment()->sequence_flag;
 }
 
 // Of the only two halves of lines at a vertex, whatever their directions are.
@@ -40,11 +40,11 @@ void mark_line_ends(OvWorkArea& work) {
   const uint32_t frame = ov_layer_bit(work.params->layer_count);
   const bool of_areas = work.params->code_is(OV_OP_OVERLAY);
   const auto is_line = [&](const OvHalfSegment* half) {
-    const OvClassList* self = half->segment->classes->self;
+    const OvClassList* self = half->segment()->classes->self;
     const OvClassEntry* source = self ? self->first : nullptr;
     while (source && !ov_key_is(work, source->key, OvKind::line)) source = source->next;
     return source &&
-           (!of_areas || ov_classify_selects_line_within(selection, *half->segment, frame));
+           (!of_areas || ov_classify_selects_line_within(selection, *half->segment(), frame));
   };
   ov_for_each_point(work, [&](OvHalvesAtPoint& halves) {
     std::erase_if(halves, std::not_fn(is_line));
@@ -62,7 +62,7 @@ class LineAssembly {
 
   int32_t pass_vertex(OvHalves halves) {
     for (OvHalfSegment* half : halves)
-      if (half->is_first()) half->segment->arc->number = new_piece(half);
+      if (half->is_first()) half->segment()->arc->number = new_piece(half);
     if (halves.size() == 2 && leaves_vertex(*halves[0]) != leaves_vertex(*halves[1]) &&
         may_run_through(work_, *halves[0], *halves[1])) {
       const bool first_leaves = leaves_vertex(*halves[0]);
@@ -74,7 +74,7 @@ class LineAssembly {
   }
 
  private:
-  static int32_t piece_of(const OvHalfSegment* half) { return half->segment->arc->number; }
+  static int32_t piece_of(const OvHalfSegment* half) { return half->segment()->arc->number; }
 
   int32_t new_piece(OvHalfSegment* half) {
     int32_t piece = unused_;
@@ -84,7 +84,7 @@ class LineAssembly {
     } else {
       unused_ = pieces_[piece].next;
     }
-    pieces_[piece] = {leaves_vertex(*half) ? half : half->partner, kNone, piece, false, false};
+    pieces_[piece] = {leaves_vertex(*half) ? half : half->partner(), kNone, piece, false, false};
     return piece;
   }
 
@@ -132,7 +132,7 @@ class LineAssembly {
 
 // Seen along one direction through their common vertex.
 bool same_sides(const OvHalfSegment& a, const OvHalfSegment& b) {
-  const OvClassRecord &of_a = *a.segment->classes, &of_b = *b.segment->classes;
+  const OvClassRecord &of_a = *a.segment()->classes, &of_b = *b.segment()->classes;
   const bool turned = a.half == b.half;
   return ov_classlist_same_keys(of_a.left, turned ? of_b.right : of_b.left) &&
          ov_classlist_same_keys(of_a.right, turned ? of_b.left : of_b.right);
@@ -172,7 +172,7 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
                               const OvHalfSegment& b) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
-  const OvClassList *self_a = a.segment->classes->self, *self_b = b.segment->classes->self;
+  const OvClassList *self_a = a.segment()->classes->self, *self_b = b.segment()->classes->self;
   if (params.code_is(OV_OP_INTEGRATE) ||
       (params.code_is(OV_OP_VALIDATE) && !markers.checks_elements))
     return true;

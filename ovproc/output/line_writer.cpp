@@ -20,7 +20,7 @@ int32_t check_room(int32_t answer, bool& full) {
 
 // The number that the reader gave the segment, negative where a source line ends.
 int32_t tag_of(const OvHalfSegment& half) {
-  const int32_t number = static_cast<int32_t>(half.segment->number);
+  const int32_t number = static_cast<int32_t>(half.segment()->number);
   return half.end_piece ? -number : number;
 }
 
@@ -41,7 +41,7 @@ bool is_more_than_stubs(OvLine line) {
     }
     return heights ? values : std::min(values, 1);
   };
-  int32_t values = values_at(*line.back()->partner);
+  int32_t values = values_at(*line.back()->partner());
   for (const OvHalfSegment* half : line) values += values_at(*half);
   return values > 1;
 }
@@ -72,11 +72,11 @@ int32_t OvLineWriter::write(OvLine line) {
       if (const int32_t status = start_chain(*half)) return status;
     if (const int32_t status = add_vertex(*half, half == line.back(), starts_chain)) return status;
   }
-  return end_line(*line.back()->partner);
+  return end_line(*line.back()->partner());
 }
 
 int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
-  const OvClassRecord& classes = *from.segment->classes;
+  const OvClassRecord& classes = *from.segment()->classes;
   if (plan_.arc_references && (!classes.self || classes.self->empty())) return OV_LINE_SOURCE;
   if (const int32_t status = ov_output_number_node(work_, *from.vertex)) return status;
   chain_ = {};
@@ -102,14 +102,14 @@ int32_t OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last, bool& 
       return status;
     cut = full && !is_last;
     if (cut)
-      if (const int32_t status = end_chain(*from.partner)) return status;
+      if (const int32_t status = end_chain(*from.partner())) return status;
   }
   add_to_shape(at);
   if (plan_.database) full = ov_exchange.SpatialDb_Add_Vertex(work_, at);
   if (plan_.channels) {
     const OvOutputVertex vertex{.at = at,
                                 .values = from.vertex->attrs,
-                                .sources = from.segment->own,
+                                .sources = from.segment()->own,
                                 .new_group = from.part_end};
     if (const int32_t status = ov_output_line_add_vertex(work_, vertex, tag_of(from)))
       return status;
@@ -136,7 +136,7 @@ int32_t OvLineWriter::end_line(const OvHalfSegment& to) {
   if (plan_.line_shapefile && !joins_shapes_)
     if (const int32_t status = write_shape()) return status;
   if (plan_.lpr) {
-    const OvClassKey source = chain_start_->segment->classes->self->first->key;
+    const OvClassKey source = chain_start_->segment()->classes->self->first->key;
     ov_table_lpr(work_, chain_.number, ov_key_layer(source), feature_along(source, *chain_start_));
   }
   if (plan_.database) {
@@ -198,7 +198,7 @@ int32_t OvLineWriter::refer_to_areas(const OvClassList& areas, int32_t side) {
 // Lines between areas belong to all features on them, others to the first one.
 int32_t OvLineWriter::refer_to_sources(Refer refer) {
   const bool all = work_.params->markers.names_all_sources;
-  const OvClassEntry* source = chain_start_->segment->classes->self->first;
+  const OvClassEntry* source = chain_start_->segment()->classes->self->first;
   do {
     if (const int32_t status = refer(work_, chain_.number, ov_key_layer(source->key),
                                      feature_along(source->key, *chain_start_)))

@@ -12,12 +12,12 @@ void OvRegionBorders::add(std::span<const OvRing> rings) {
     const OvHalfSegment* half = ring.start;
     do {
       const OvHalfSegment& first = *half;
-      const OvClassRecord& classes = *first.segment->classes;
+      const OvClassRecord& classes = *first.segment()->classes;
       int32_t segments = 0;
       do {
         ++segments;
         half = ov_ring_next(half);
-      } while (half != ring.start && half->segment->classes == &classes &&
+      } while (half != ring.start && half->segment()->classes == &classes &&
                half->half == first.half);
       note(first.is_first() ? classes.right : classes.left, polygon, first, segments);
       segments_[polygon] += segments;
@@ -79,7 +79,7 @@ int32_t OvRegionBorders::write_outline(std::span<const Stretch> outline) {
       if (const int32_t status = add(*stretch.first->vertex, true)) return status;
     next = stretch.first;
     for (int32_t i = 0; i < stretch.segments; ++i) {
-      if (const int32_t status = add(*next->partner->vertex, false)) return status;
+      if (const int32_t status = add(*next->partner()->vertex, false)) return status;
       next = ov_ring_next(next);
     }
   }

@@ -94,7 +94,7 @@ int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
        half && !half->end_mark; half = ov_walk_selected(work, half)) {
     if (--work.pools.memory.poll_countdown == 0) KN_RecordPool_Poll(work.pools);
     if (!half->is_first()) continue;
-    const OvClassRecord* classes = half->segment->classes;
+    const OvClassRecord* classes = half->segment()->classes;
     if (std::exchange(last, classes) == classes && repeats == Repeats::pass_over) continue;
     if (const int32_t status = visit(*classes)) return status;
   }
@@ -272,7 +272,7 @@ bool passes_through(const OvVertex& vertex, OvHalves halves, OvClassKey line) {
   if (ends->key != -line) return true;
   int32_t segments = 0;
   for (const OvHalfSegment* half : halves) {
-    const OvClassList* lines = half->segment->classes->self;
+    const OvClassList* lines = half->segment()->classes->self;
     for (const OvClassEntry* entry = lines ? lines->first : nullptr; entry; entry = entry->next)
       if (ov_key_abs(entry->key) == line) segments += ov_entry_count(*entry);
   }
@@ -499,7 +499,7 @@ void ov_relate_report_pairs(OvWorkArea& work) {
   ov_output_each_vertex(work, ov_walk_selected, [&](const OvVertex& vertex, OvHalves halves) {
     for_each_key(vertex.classes, report);
     for (const OvHalfSegment* half : halves) {
-      const OvClassRecord* classes = half->segment->classes;
+      const OvClassRecord* classes = half->segment()->classes;
       if (!half->is_first() || std::exchange(last, classes) == classes) continue;
       for_each_key(&classes->left, report);
       for_each_key(&classes->right, report);

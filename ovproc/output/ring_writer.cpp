@@ -54,7 +54,7 @@ int32_t OvRingWriter::find_start(OvHalfSegment*& half) {
   do {
     last = half;
     half = ov_ring_next(half);
-  } while (half != first && half != last->partner && !is_node(*half->vertex));
+  } while (half != first && half != last->partner() && !is_node(*half->vertex));
   return ov_output_number_node(work_, *half->vertex);
 }
 
@@ -69,22 +69,22 @@ int32_t OvRingWriter::write_chain(OvHalfSegment*& half) {
     // A chain that becomes a line, or takes a line's attributes, has the same sources all along.
     const bool sources_change = (params_.splits_polygons() || params_.code_is(OV_OP_COVERAGE)) &&
                                 !ov_same_features(*last, *half);
-    if (half == last->partner || is_full_ || sources_change)
+    if (half == last->partner() || is_full_ || sources_change)
       if (const int32_t status = ov_output_number_node(work_, *half->vertex)) return status;
   } while (!is_node(*half->vertex));
   chain_.end_node = -half->vertex->number;
 
   if (is_new_) {
     if (plan_.arcs)
-      if (const int32_t status = write_chain_vertex(*last->partner, false)) return status;
-    if (const int32_t status = write_new_chain(half == last->partner)) return status;
+      if (const int32_t status = write_chain_vertex(*last->partner(), false)) return status;
+    if (const int32_t status = write_new_chain(half == last->partner())) return status;
   }
   write_polygon_chain();
   return 0;
 }
 
 int32_t OvRingWriter::begin_chain(const OvHalfSegment& half) {
-  const OvArc& arc = *half.segment->arc;
+  const OvArc& arc = *half.segment()->arc;
   is_new_ = arc.number == 0;
   if (is_new_ && ++work_.numbers.chains > kMostElements)
     ov_end_at_limit(work_.pools, OV_TOO_MANY_CHAINS);
@@ -106,7 +106,7 @@ int32_t OvRingWriter::pass_segment(const OvHalfSegment& half) {
   if (plan_.tile_borders)
     if (const int32_t status = write_seam(half)) return status;
   if (is_new_) {
-    half.segment->arc->number = chain_.number;
+    half.segment()->arc->number = chain_.number;
     note_features(half);
     if (plan_.arcs)
       if (const int32_t status = write_chain_vertex(half, true)) return status;
@@ -116,7 +116,7 @@ int32_t OvRingWriter::pass_segment(const OvHalfSegment& half) {
 
 // Where a polygon lies along a side of the tile, the neighbour tile may hold the rest of it.
 int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
-  const OvSegmentRecord& segment = *half.segment;
+  const OvSegmentRecord& segment = *half.segment();
   const OvClassRecord& classes = *segment.classes;
   const bool is_repeated = std::exchange(last_seam_, &segment) == &segment;
   if (is_repeated || !plan_.arc_references || !classes.self) return 0;
@@ -132,14 +132,14 @@ int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
   if (!on_tile || side < kLeft || side > kBottom) return 0;
   if (plan_.tile_borders_of_overlay) on_others &= classes.left.empty() || classes.right.empty();
 
-  const OvPoint &a = half.at(), &b = half.partner->at();
+  const OvPoint &a = half.at(), &b = half.partner()->at();
   const bool upright = side == kLeft || side == kRight;
   const auto [lower, upper] = upright ? std::minmax(a.y, b.y) : std::minmax(a.x, b.x);
   return ov_output_write_tbrf(work_, polygon_, on_others ? -side : side, lower, upper);
 }
 
 void OvRingWriter::note_features(const OvHalfSegment& half) {
-  const OvClassList* features = half.segment->classes->self;
+  const OvClassList* features = half.segment()->classes->self;
   if (!plan_.chain_sources || !features || features == last_features_) return;
   last_features_ = features;
   features_.add(*features, !half.is_first());
@@ -159,11 +159,11 @@ int32_t OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves)
       return status;
   if (plan_.database_arcs) is_full_ |= ov_exchange.SpatialDb_Add_Vertex(work_, vertex.at);
   if (!plan_.channels || !plan_.polygon_arcs_as_lines) return 0;
-  const auto number = static_cast<int32_t>(half.segment->number);
+  const auto number = static_cast<int32_t>(half.segment()->number);
   return ov_output_line_add_vertex(work_,
                                    {.at = vertex.at,
                                     .values = vertex.attrs,
-                                    .sources = leaves ? half.segment->own : nullptr,
+                                    .sources = leaves ? half.segment()->own : nullptr,
                                     .new_group = half.part_end},
                                    half.end_piece ? -number : number);
 }
@@ -189,7 +189,7 @@ int32_t OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) 
                               starts_ring,
                               {.at = vertex.at,
                                .values = vertex.attrs,
-                               .sources = leaves ? half.segment->own : nullptr,
+                               .sources = leaves ? half.segment()->own : nullptr,
                                .new_group = half.part_end});
 }
 

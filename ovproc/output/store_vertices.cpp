@@ -9,7 +9,7 @@ int32_t ov_output_merge_sides(KN_PoolSet& pools, OvHalves halves, OvClassList& a
   int32_t lists = 0;
   const OvClassRecord* last = nullptr;
   for (const OvHalfSegment* half : halves) {
-    const OvClassRecord* classes = half->segment->classes;
+    const OvClassRecord* classes = half->segment()->classes;
     if (std::exchange(last, classes) == classes) continue;
     ov_classlist_merge(pools, around, classes->left);
     ov_classlist_merge(pools, around, classes->right);

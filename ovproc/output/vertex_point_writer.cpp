@@ -92,7 +92,7 @@ class VertexPointWriter {
   // point can draw the two edges of a sharp tip together.
   void add_outlines(OvHalves halves, OvClassList& around) const {
     for (const OvHalfSegment* half : halves) {
-      const OvClassList* self = half->segment->classes->self;
+      const OvClassList* self = half->segment()->classes->self;
       for (const OvClassEntry* entry = self ? self->first : nullptr; entry; entry = entry->next)
         if (ov_key_is(work_, entry->key, OvKind::area))
           ov_classlist_insert(work_.pools, around, ov_key_abs(entry->key));

@@ -37,7 +37,7 @@ int32_t make_planar(OvWorkArea& work) {
 bool share_all_segments(OvWorkArea& work) {
   for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
-    const OvClassList* lines = half->segment->classes->self;
+    const OvClassList* lines = half->segment()->classes->self;
     if (lines && !lines->empty() && !ov_classlist_several_features(lines)) return false;
   }
   return true;

@@ -55,24 +55,24 @@ void unite(OvStrip& strip, OvStrip& other, int32_t ended) {
 }
 
 bool is_selected_beside(const OvHalfSegment& half) {
-  const OvSegmentRecord& segment = *half.segment;
+  const OvSegmentRecord& segment = *half.segment();
   return half.is_first() ? segment.selected_right : segment.selected_left;
 }
 
 int32_t& polygon_beside(const OvHalfSegment& half) {
-  OvArc& arc = *half.segment->arc;
+  OvArc& arc = *half.segment()->arc;
   return half.is_first() ? arc.right_polygon : arc.left_polygon;
 }
 
 OvStrip& strip_right_of(const OvHalfSegment& half) {
-  return *half.segment->arc->strip;
+  return *half.segment()->arc->strip;
 }
 
 // Ends the run where the segments at a vertex do not lie side by side: the strips between them
 // would come apart. A host may say of data that are not planar that they are.
 void check_neighbours(const std::vector<OvHalfSegment*>& halves) {
   for (std::size_t i = 1; i < halves.size(); ++i)
-    if (ov_sweep_right(halves[i - 1]->segment->sweep) != halves[i]->segment->sweep)
+    if (ov_sweep_right(halves[i - 1]->segment()->sweep) != halves[i]->segment()->sweep)
       KN_Abnormal_Exit(OV_STORE_CONTRADICTION);
 }
 
@@ -160,7 +160,7 @@ int32_t FaceBuilder::pass_vertex(OvHalvesAtPoint& halves) {
   ending_.clear();
   beginning_.clear();
   for (OvHalfSegment* half : halves) {
-    if (half->segment->sweep) {
+    if (half->segment()->sweep) {
       ending_.push_back(half);
     } else if (half->is_first() && ov_bounds_faces(*half)) {
       beginning_.push_back(half);
@@ -198,15 +198,15 @@ int32_t FaceBuilder::number_node(const OvHalvesAtPoint& halves) {
 // The halves come in the order in which they surround the vertex. The ring that arrives along one
 // of them leaves along the next.
 void FaceBuilder::link_rings(const OvHalvesAtPoint& halves) {
-  const OvHalfSegment* arriving = halves.back()->partner;
+  const OvHalfSegment* arriving = halves.back()->partner();
   for (OvHalfSegment* leaving : halves) {
-    arriving->segment->arc->next[arriving->half - 1] = leaving;
-    arriving = leaving->partner;
+    arriving->segment()->arc->next[arriving->half - 1] = leaving;
+    arriving = leaving->partner();
   }
 }
 
 void FaceBuilder::give_arc(OvHalfSegment& half, int32_t left_polygon, int32_t right_polygon) {
-  OvArc*& arc = half.segment->arc;
+  OvArc*& arc = half.segment()->arc;
   if (!arc) arc = ov_take<OvArc>(work_.pools, OV_POOL_ARC);
   *arc = {};
   arc->left_polygon = left_polygon;
@@ -216,8 +216,8 @@ void FaceBuilder::give_arc(OvHalfSegment& half, int32_t left_polygon, int32_t ri
 // Segments end here, and others may begin.
 int32_t FaceBuilder::go_on() {
   check_neighbours(ending_);
-  OvHalfSegment& left = *ov_sweep_left(ending_.front()->segment->sweep)->half;
-  OvHalfSegment& right = *ov_sweep_right(ending_.back()->segment->sweep)->half;
+  OvHalfSegment& left = *ov_sweep_left(ending_.front()->segment()->sweep)->half;
+  OvHalfSegment& right = *ov_sweep_right(ending_.back()->segment()->sweep)->half;
   OvStrip& on_left = strip_right_of(left);
   OvStrip& on_right = strip_right_of(*ending_.back());
   for (std::size_t i = 1; i < ending_.size(); ++i)
@@ -225,8 +225,8 @@ int32_t FaceBuilder::go_on() {
   replace_in_sweep();
 
   if (!beginning_.empty()) {
-    on_left.down.start = beginning_.front()->partner;
-    beginning_.back()->segment->arc->strip = &on_right;
+    on_left.down.start = beginning_.front()->partner();
+    beginning_.back()->segment()->arc->strip = &on_right;
     begin_between();
     return 0;
   }
@@ -242,8 +242,8 @@ int32_t FaceBuilder::go_on() {
 // Segments begin inside a face.
 void FaceBuilder::cut_strip() {
   replace_in_sweep();
-  OvHalfSegment& left = *ov_sweep_left(beginning_.front()->segment->sweep)->half;
-  OvHalfSegment& right = *ov_sweep_right(beginning_.back()->segment->sweep)->half;
+  OvHalfSegment& left = *ov_sweep_left(beginning_.front()->segment()->sweep)->half;
+  OvHalfSegment& right = *ov_sweep_right(beginning_.back()->segment()->sweep)->half;
   OvStrip& cut = strip_right_of(left);
   OvStrip& on_left = begin_strip(left, *beginning_.front());
   begin_between();
@@ -258,17 +258,17 @@ void FaceBuilder::cut_strip() {
 void FaceBuilder::replace_in_sweep() {
   const std::size_t replaced = std::min(ending_.size(), beginning_.size());
   for (std::size_t i = 0; i < ending_.size(); ++i) {
-    OvSweepNode* node = std::exchange(ending_[i]->segment->sweep, nullptr);
+    OvSweepNode* node = std::exchange(ending_[i]->segment()->sweep, nullptr);
     if (i < replaced) {
       ov_sweep_replace(node, beginning_[i]);
-      beginning_[i]->segment->sweep = node;
+      beginning_[i]->segment()->sweep = node;
     } else {
       ov_sweep_remove(work_, node);
     }
   }
   for (std::size_t i = replaced; i < beginning_.size(); ++i) {
-    OvSweepNode* left = i > 0 ? beginning_[i - 1]->segment->sweep : nullptr;
-    beginning_[i]->segment->sweep = ov_sweep_insert(work_, sweep_, beginning_[i], left);
+    OvSweepNode* left = i > 0 ? beginning_[i - 1]->segment()->sweep : nullptr;
+    beginning_[i]->segment()->sweep = ov_sweep_insert(work_, sweep_, beginning_[i], left);
   }
   check_neighbours(beginning_);
 }
@@ -283,10 +283,10 @@ OvStrip& FaceBuilder::begin_strip(OvHalfSegment& left, OvHalfSegment& right) {
   if (++strips_ > kMostStrips) ov_end_at_limit(work_.pools, OV_TOO_MANY_FACES);
   OvStrip* strip = ov_take<OvStrip>(work_.pools, OV_POOL_FACE);
   *strip = {.up = {&strip->down, &left, strip, false},
-            .down = {&strip->up, right.partner, strip, false},
+            .down = {&strip->up, right.partner(), strip, false},
             .parent = strip,
             .open = 1};
-  left.segment->arc->strip = strip;
+  left.segment()->arc->strip = strip;
   return *strip;
 }
 

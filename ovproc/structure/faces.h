@@ -5,9 +5,9 @@
 // Whether the segment of a first half bounds faces: the result lies beside it, and it is no line's.
 // Vertices of lines have serials.
 inline bool ov_bounds_faces(const OvHalfSegment& half) {
-  const OvSegmentRecord& segment = *half.segment;
+  const OvSegmentRecord& segment = *half.segment();
   return (segment.selected_left || segment.selected_right) && half.vertex->serial == 0 &&
-         half.partner->vertex->serial == 0;
+         half.partner()->vertex->serial == 0;
 }
 
 // Fills OvWorkArea::polygons and the arcs of the selected segments, and numbers the nodes that are

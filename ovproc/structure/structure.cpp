@@ -21,7 +21,7 @@ template <class Visit>
 void for_each_segment(OvWorkArea& work, Visit visit) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
-    if (half->is_first()) visit(*half->segment);
+    if (half->is_first()) visit(*half->segment());
   }
 }
 
@@ -93,7 +93,7 @@ void ov_structure_label_unselected(OvWorkArea& work) {
   ov_sweep_insert(work, sweep, ov_yskip_next(work, frame));
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
-    OvSegmentRecord& segment = *half->segment;
+    OvSegmentRecord& segment = *half->segment();
     if (segment.sweep) {
       ov_sweep_remove(work, segment.sweep);
       segment.sweep = nullptr;
@@ -104,7 +104,7 @@ void ov_structure_label_unselected(OvWorkArea& work) {
         continue;
       }
       // Segments that begin at the same vertex further right are not in the sweep yet.
-      const int32_t polygon = ov_sweep_left(node)->half->segment->arc->right_polygon;
+      const int32_t polygon = ov_sweep_left(node)->half->segment()->arc->right_polygon;
       if (!segment.arc) segment.arc = ov_take<OvArc>(work.pools, OV_POOL_ARC);
       *segment.arc = {};
       segment.arc->left_polygon = segment.arc->right_polygon = polygon;

@@ -20,7 +20,7 @@ inline bool ov_outside_is_polygon(const OvParamBlock& params) {
 // A ring runs from a half's vertex to its partner's, with the polygon on its right. At its end
 // follows the half behind; behind the last comes the first.
 inline OvHalfSegment* ov_ring_next(const OvHalfSegment* half) {
-  return half->segment->arc->next[half->half - 1];
+  return half->segment()->arc->next[half->half - 1];
 }
 
 // Gives the segments that are not selected an arc too, with the number of the polygon around them.

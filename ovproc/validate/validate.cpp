@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -125,7 +126,7 @@ class Phase {
   int32_t each_class_record(Wanted wanted, Visit visit) {
     std::vector<OvClassRecord*> visited;
     const int32_t status = each_segment([&](OvHalfSegment& half) {
-      OvClassRecord& classes = *half.segment->classes;
+      OvClassRecord& classes = *half.segment()->classes;
       if (!wanted(half) || std::exchange(classes.visited, true)) return 0;
       visited.push_back(&classes);
       return visit(classes);
@@ -141,7 +142,7 @@ class Phase {
   int32_t check_faces() {
     if (at_segments_.empty()) return 0;
     const auto bounds_a_face = [](const OvHalfSegment& half) {
-      const OvSegmentRecord& segment = *half.segment;
+      const OvSegmentRecord& segment = *half.segment();
       return segment.selected() && half.vertex->serial == 0;
     };
     return each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
@@ -161,14 +162,12 @@ class Phase {
   // The output takes every key that is left for the number of an error, so no list is spared.
   int32_t check_elements() {
     const auto prepare = [&](OvHalfSegment& half) {
-      OvSegmentRecord& segment = *half.segment;
+      OvSegmentRecord& segment = *half.segment();
       segment.selected_left = true;  // the classification may have judged by areas alone
       if (!segment.classes->self) return 0;
       direct(segment);
-      if (counts_segments_) {
-        segment.renumbered = ov_classlist_new(pools_);
-        ov_classlist_copy_renumber(pools_, *segment.classes->self, *segment.renumbered);
-      }
+      if (counts_segments_)
+        ov_classlist_copy_renumber(pools_, *segment.classes->self, renumbered_[&segment]);
       return 0;
     };
     each_segment(prepare);
@@ -213,10 +212,15 @@ class Phase {
     if (at_vertices_.empty()) return 0;
     OvClassList errors{}, segments{};
     for (const OvHalfSegment* half : halves) {
-      OvSegmentRecord& segment = *half->segment;
+      OvSegmentRecord& segment = *half->segment();
       if (segment.classes->self) ov_classlist_merge(pools_, errors, *segment.classes->self);
-      if (segment.renumbered) ov_classlist_merge(pools_, segments, *segment.renumbered);
-      if (!half->is_first()) ov_classlist_free(pools_, segment.renumbered);
+      const auto renumbered = renumbered_.find(&segment);
+      if (renumbered == renumbered_.end()) continue;
+      ov_classlist_merge(pools_, segments, renumbered->second);
+      if (!half->is_first()) {
+        ov_classlist_clear(pools_, renumbered->second);
+        renumbered_.erase(renumbered);
+      }
     }
     for (const int32_t rule : at_vertices_) {
       if (request_.RuleType[rule] == KN_RULE_LINE_WITHOUT_LOOPS)
@@ -262,7 +266,7 @@ class Phase {
       OvClassList beside{};
       ov_output_merge_sides(pools_, only, beside);
       const int32_t status =
-          offer_all(at_segments_, OV_AT_FACE, &beside, half.segment->classes->self);
+          offer_all(at_segments_, OV_AT_FACE, &beside, half.segment()->classes->self);
       ov_classlist_clear(pools_, beside);
       return status;
     });
@@ -298,6 +302,7 @@ class Phase {
   const std::vector<int32_t> at_segments_, at_vertices_;
   const bool counts_segments_;
   OvTripleSet* const pairs_;
+  std::unordered_map<const OvSegmentRecord*, OvClassList> renumbered_;  // the lists of lines
   OvClassList answer_{};
 };
 

@@ -15,7 +15,7 @@ TEST_F(FileSegments, DownwardWalksTurnWithTheirPositions) {
                                 .self = 7,
                                 .positions = std::array{0, 3},
                                 .marks_downward = true});
-  const OvSegmentRecord &up = *segments().at(0)->segment, &down = *segments().at(1)->segment;
+  const OvSegmentRecord &up = *segments().at(0)->segment(), &down = *segments().at(1)->segment();
   EXPECT_EQ(keys(up.classes->self), (Keys{7, 0, 3}));
   EXPECT_EQ(keys(down.classes->self), (Keys{-7, 3, 0}));
   EXPECT_EQ(keys(&up.classes->left), Keys{2});
@@ -32,7 +32,7 @@ TEST_F(FileSegments, PointsStandClearOfTheClustering) {
   ov_input_convert_vertices(record);
   ASSERT_EQ(KN_Input_Add_Points(record, nullptr), 0);
   const OvHalfSegment& point = *segments().at(0);
-  EXPECT_EQ(point.partner->at(), (OvPoint{point.at().x, point.at().y + 12}));
+  EXPECT_EQ(point.partner()->at(), (OvPoint{point.at().x, point.at().y + 12}));
 }
 
 }  // namespace

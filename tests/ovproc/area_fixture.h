@@ -117,14 +117,14 @@ class AreaRun : public OutputTest {
   void for_each_segment(Visit visit) {
     for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
          half = ov_yskip_next(work, half)) {
-      if (half->is_first()) visit(*half, *half->segment);
+      if (half->is_first()) visit(*half, *half->segment());
     }
   }
 
   OvSegmentRecord& segment(const OvPoint& from, const OvPoint& to) {
     OvSegmentRecord* found = nullptr;
     for_each_segment([&](const OvHalfSegment& half, OvSegmentRecord& record) {
-      if (half.at() == from && half.partner->at() == to) found = &record;
+      if (half.at() == from && half.partner()->at() == to) found = &record;
     });
     EXPECT_TRUE(found);
     return *found;
@@ -133,7 +133,7 @@ class AreaRun : public OutputTest {
   // Makes the vertex at which the segment begins a feature's.
   void own_vertex(const OvPoint& from, const OvPoint& to, OvClassKey owner) {
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
-      if (half.at() != from || half.partner->at() != to) return;
+      if (half.at() != from || half.partner()->at() != to) return;
       half.vertex->classes = ov_classlist_new(work.pools);
       ov_classlist_insert(work.pools, *half.vertex->classes, owner);
     });

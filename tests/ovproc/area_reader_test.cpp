@@ -36,13 +36,13 @@ class AreaReader : public ReaderTest {
 
   OvHalfSegment* segment_between(const OvPoint& from, const OvPoint& to) {
     for (OvHalfSegment* half : segments())
-      if (half->at() == from && half->partner->at() == to) return half;
+      if (half->at() == from && half->partner()->at() == to) return half;
     ADD_FAILURE() << "no segment from " << from.x << ", " << from.y;
     return nullptr;
   }
 
   const OvClassRecord& classes_between(const OvPoint& from, const OvPoint& to) {
-    return *segment_between(from, to)->segment->classes;
+    return *segment_between(from, to)->segment()->classes;
   }
 };
 
@@ -114,20 +114,20 @@ TEST_F(AreaReader, WorkingCodes) {
 
     // Up the outer ring's left side, and down the hole's.
     const OvHalfSegment* up = segment_between({0, 0}, {0, 10});
-    EXPECT_EQ(keys(&up->segment->classes->right), Keys{listed});
-    EXPECT_EQ(up->segment->classes->left_mask, c.outer_mask);
-    EXPECT_EQ(up->segment->classes->right_mask, 4u);
-    EXPECT_FALSE(up->segment->sequence_flag);
-    EXPECT_EQ(keys(up->segment->classes->self), c.parentage ? Keys{feature} : Keys{});
+    EXPECT_EQ(keys(&up->segment()->classes->right), Keys{listed});
+    EXPECT_EQ(up->segment()->classes->left_mask, c.outer_mask);
+    EXPECT_EQ(up->segment()->classes->right_mask, 4u);
+    EXPECT_FALSE(up->segment()->sequence_flag);
+    EXPECT_EQ(keys(up->segment()->classes->self), c.parentage ? Keys{feature} : Keys{});
     const OvHalfSegment* down = segment_between({2, 2}, {2, 7});
-    EXPECT_EQ(keys(&down->segment->classes->left), Keys{listed});
-    EXPECT_EQ(down->segment->classes->left_mask, 4u);
-    EXPECT_EQ(down->segment->classes->right_mask, c.outer_mask);
-    EXPECT_EQ(down->segment->sequence_flag, c.flags_turned);
-    EXPECT_EQ(keys(down->segment->classes->self), c.parentage ? Keys{-feature} : Keys{});
+    EXPECT_EQ(keys(&down->segment()->classes->left), Keys{listed});
+    EXPECT_EQ(down->segment()->classes->left_mask, 4u);
+    EXPECT_EQ(down->segment()->classes->right_mask, c.outer_mask);
+    EXPECT_EQ(down->segment()->sequence_flag, c.flags_turned);
+    EXPECT_EQ(keys(down->segment()->classes->self), c.parentage ? Keys{-feature} : Keys{});
 
     EXPECT_EQ(keys(up->vertex->classes), c.key_at_start ? Keys{feature} : Keys{});
-    EXPECT_EQ(keys(up->partner->vertex->classes), Keys{});
+    EXPECT_EQ(keys(up->partner()->vertex->classes), Keys{});
   }
   params.code = OV_OP_SELECT;
   params.markers.per_feature = params.markers.depth_count = true;
@@ -157,9 +157,9 @@ TEST_F(AreaReader, VerticesAndPartClasses) {
   EXPECT_EQ(second->m, 80);
   EXPECT_EQ(second->next->point_id, 74u);
   EXPECT_EQ(vertex_at({10, 10})->attrs->first->z, OV_GRID_NULL);
-  EXPECT_EQ(keys(segment_between({0, 0}, {0, 10})->segment->own), Keys{30});
-  EXPECT_EQ(keys(segment_between({0, 10}, {10, 10})->segment->own), Keys{30});
-  EXPECT_EQ(keys(segment_between({0, 0}, {10, 10})->segment->own), Keys{40});
+  EXPECT_EQ(keys(segment_between({0, 0}, {0, 10})->segment()->own), Keys{30});
+  EXPECT_EQ(keys(segment_between({0, 10}, {10, 10})->segment()->own), Keys{30});
+  EXPECT_EQ(keys(segment_between({0, 0}, {10, 10})->segment()->own), Keys{40});
 
   EXPECT_EQ(vertex_at({20, 0})->weight, 4);  // the layer's
   EXPECT_EQ(vertex_at({20, 0})->rank, 2);
@@ -179,13 +179,13 @@ TEST_F(AreaReader, NumbersSegmentsOfTheTileLayer) {
                          {.feature = 2, .vertices = square(300, 300)}});
   std::vector<uint32_t> numbers;
   for (const OvHalfSegment* half : read(ov_input_read_areas))
-    numbers.push_back(half->segment->number);
+    numbers.push_back(half->segment()->number);
   // There and back is one segment. Only records with a box can lie outside the window.
   EXPECT_EQ(numbers, (std::vector<uint32_t>{1, 2, 3, 4, 5, 1, 2, 3, 4}));
   EXPECT_EQ(params.layers[layer].features, 4);
-  EXPECT_NE(segments()[0]->segment->classes->self, nullptr);
+  EXPECT_NE(segments()[0]->segment()->classes->self, nullptr);
   params.request.TileLayer = 2;
-  EXPECT_EQ(read(ov_input_read_areas)[0]->segment->number, 0u);
+  EXPECT_EQ(read(ov_input_read_areas)[0]->segment()->number, 0u);
 }
 
 TEST_F(AreaReader, SeamOfGeographicBuffers) {
@@ -250,8 +250,8 @@ TEST_F(AreaReader, WhichResultRecordsAreRead) {
   const auto found = [&] {
     std::vector<int32_t> features;
     for (const OvHalfSegment* half : read(ov_input_read_areas_grid)) {
-      const OvClassList& right = half->segment->classes->right;
-      if (!right.empty() && half->at().x == half->partner->at().x)
+      const OvClassList& right = half->segment()->classes->right;
+      if (!right.empty() && half->at().x == half->partner()->at().x)
         features.push_back(right.first->key);
     }
     return features;
@@ -326,7 +326,7 @@ TEST_F(AreaReader, RegionsMarkTheEndsOfTheirParts) {
   const auto ends = [&] {
     std::vector<OvPoint> found;
     for (OvHalfSegment* half : segments())
-      for (const OvHalfSegment* end : {half, half->partner})
+      for (const OvHalfSegment* end : {half, half->partner()})
         if (end->part_end) found.push_back(end->at());
     return found;
   };
@@ -363,8 +363,8 @@ TEST_F(AreaReader, SingleRecords) {
     ASSERT_EQ(ov_input_read_area_records(work, channel, 41, 3), 0);
     EXPECT_EQ(segments().size(), 4u);
     const OvHalfSegment* down = segment_between({10, 0}, {10, 10});
-    EXPECT_EQ(keys(&down->segment->classes->left), Keys{40});
-    EXPECT_EQ(down->segment->sequence_flag, code == 31);
+    EXPECT_EQ(keys(&down->segment()->classes->left), Keys{40});
+    EXPECT_EQ(down->segment()->sequence_flag, code == 31);
     EXPECT_EQ(down->vertex->rank, 3);
     EXPECT_EQ(down->vertex->weight, 2);
   }

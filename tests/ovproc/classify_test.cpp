@@ -106,14 +106,14 @@ class ClassifyTest : public testing::Test {
   void for_each_segment(Visit visit) {
     for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
          half = ov_yskip_next(work, half)) {
-      if (half->is_first()) visit(*half, *half->segment);
+      if (half->is_first()) visit(*half, *half->segment());
     }
   }
 
   const OvSegmentRecord& segment(const OvPoint& from, const OvPoint& to) {
     const OvSegmentRecord* found = nullptr;
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& record) {
-      if (half.at() == from && half.partner->at() == to) found = &record;
+      if (half.at() == from && half.partner()->at() == to) found = &record;
     });
     EXPECT_TRUE(found);
     return *found;
@@ -307,7 +307,7 @@ class AreaTest : public ClassifyTest {
   };
   Sides sides_of(const OvHalfSegment& half) const {
     const auto [x, y] = half.at();
-    const bool upright = half.partner->at().x == x;
+    const bool upright = half.partner()->at().x == x;
     return upright ? Sides{cover(x - 1, y), cover(x, y)} : Sides{cover(x, y), cover(x, y - 1)};
   }
 
@@ -322,7 +322,7 @@ class AreaTest : public ClassifyTest {
     std::set<const OvSegmentRecord*> found;
     for (OvHalfSegment* half = ov_yskip_first(work); !half->end_mark;
          half = ov_yskip_next(work, half)) {
-      const OvSegmentRecord* piece = half->segment->pieces;
+      const OvSegmentRecord* piece = half->segment()->pieces;
       if (!half->is_first() || !piece) continue;
       EXPECT_TRUE(found.insert(piece).second);
     }
@@ -352,7 +352,7 @@ TEST_F(AreaTest, SidesAreSelectedByWhatCoversThem) {
     const auto hung = pieces();
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& segment) {
       SCOPED_TRACE(testing::Message() << half.at().x << "," << half.at().y << " up "
-                                      << half.partner->at().y - half.at().y);
+                                      << half.partner()->at().y - half.at().y);
       const auto [left, right] = sides_of(half);
       EXPECT_EQ(keys_of(&segment.classes->right), right);
       EXPECT_TRUE(way == plain || keys_of(&segment.classes->left) == left);
@@ -438,7 +438,7 @@ TEST_F(ClassifyTest, LinesTakeTheAreasBesideThem) {
       if (half.vertex->serial == 0) return;
       const auto [x, y] = half.at();
       SCOPED_TRACE(testing::Message() << x << "," << y);
-      const bool on_border = x == 0 && half.partner->at().x == 0;
+      const bool on_border = x == 0 && half.partner()->at().x == 0;
       const bool inside = !on_border && x >= 0 && y < 4;
       const bool expected = on_border ? c.on_border : inside ? c.inside : c.outside;
       EXPECT_EQ(segment.selected_left, expected);
@@ -485,9 +485,9 @@ TEST_F(LinesWithLinesTest, SegmentsAndNodesAreSelectedByWhatMeets) {
           for (const OvClassKey own : keys_of(segment.classes->self)) {
             layers |= ov_layer_bit(ov_key_layer(own));
           }
-          const bool joint = half.at().y == 4 && half.partner->at().y == 4;
+          const bool joint = half.at().y == 4 && half.partner()->at().y == 4;
           if (layers && joint) layers = ov_layer_bit(1) | ov_layer_bit(2);
-          const bool clipped = tiled && half.at().x + half.partner->at().x > 10;
+          const bool clipped = tiled && half.at().x + half.partner()->at().x > 10;
           const bool expected = layers && !clipped && expression.selects(layers);
           EXPECT_EQ(segment.selected_left, expected) << half.at().x << "," << half.at().y;
           EXPECT_EQ(segment.selected_right, expected);
@@ -561,10 +561,10 @@ TEST_F(ClassifyTest, PartNodesAreWherePartClassesChange) {
   add_path({{0, 2}, {2, 2}}, {.own = &first});
   ASSERT_EQ(ov_classify_run(work), 0);
   for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
-    const OvPoint &from = half.at(), &to = half.partner->at();
+    const OvPoint &from = half.at(), &to = half.partner()->at();
     const auto node = [](const OvPoint& at) { return at.x == 0 && (at.y == 2 || at.y == 4); };
     EXPECT_EQ(half.part_end, node(from)) << from.y;
-    EXPECT_EQ(half.partner->part_end, node(to)) << to.y;
+    EXPECT_EQ(half.partner()->part_end, node(to)) << to.y;
   });
 }
 
@@ -579,7 +579,7 @@ TEST_F(ClassifyTest, LinesOfATileEndWhereThreeSegmentsMeet) {
   for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
     const auto node = [](const OvHalfSegment& at) { return at.at() == OvPoint{2, 0}; };
     EXPECT_EQ(half.end_piece, node(half));
-    EXPECT_EQ(half.partner->end_piece, node(*half.partner));
+    EXPECT_EQ(half.partner()->end_piece, node(*half.partner()));
   });
 }
 

@@ -35,7 +35,7 @@ class ClusterTest : public testing::Test {
   // the number of the far vertex.
   int32_t add_arm(const OvEnd& end) {
     OvEnd near = end, far{.at = {end.at.x, 500000 + 1000 * ++arms}, .rank = 100};
-    return ov_store_add_segment(work, near, far, {})->partner->vertex->number;
+    return ov_store_add_segment(work, near, far, {})->partner()->vertex->number;
   }
 
   int32_t cluster() {
@@ -55,7 +55,7 @@ class ClusterTest : public testing::Test {
   // The vertex at the other end of an arm.
   const OvVertex& end_of(int32_t far) {
     for (OvHalfSegment* half : halves()) {
-      if (half->vertex->number == far) return *half->partner->vertex;
+      if (half->vertex->number == far) return *half->partner()->vertex;
     }
     ADD_FAILURE() << "no arm " << far;
     return *halves().front()->vertex;
@@ -68,7 +68,7 @@ class ClusterTest : public testing::Test {
     for (OvHalfSegment* half : halves()) {
       ++ends[half->vertex];
       EXPECT_EQ(half->vertex->cluster, nullptr);
-      EXPECT_EQ(half->partner->partner, half);
+      EXPECT_EQ(half->partner()->partner(), half);
       EXPECT_TRUE(!last || ov_yskip_precedes(last, half));
       EXPECT_TRUE(!last || last->vertex == half->vertex || last->at() != half->at() ||
                   last->vertex->serial != half->vertex->serial);
@@ -171,7 +171,7 @@ TEST_F(ClusterTest, RandomVerticesMeetUntilAllLieApart) {
         places.clear();
         for (OvHalfSegment* half : halves()) {
           places.insert({half->at().x, half->at().y});
-          EXPECT_TRUE(half->at() != half->partner->at());
+          EXPECT_TRUE(half->at() != half->partner()->at());
         }
       }
       expect_sound_store();
@@ -199,22 +199,22 @@ TEST_F(ClusterTest, MovedSegmentsTurnWithTheirSides) {
     OvHalfSegment* half = ov_store_add_segment(
         work, low, high,
         {.left_mask = 1, .right_mask = 2, .left = &left, .right = &right, .self = &self});
-    const int32_t fixed = half->partner->vertex->number;
+    const int32_t fixed = half->partner()->vertex->number;
     add_arm({.at = {-20, 30}, .rank = 5});
 
     EXPECT_EQ(cluster(), 1);
     half = halves()[0];
     ASSERT_EQ(half->vertex->number, fixed);
-    EXPECT_EQ(half->partner->at(), (OvPoint{-20, 30}));
-    EXPECT_TRUE(half->partner->end_piece);
+    EXPECT_EQ(half->partner()->at(), (OvPoint{-20, 30}));
+    EXPECT_TRUE(half->partner()->end_piece);
     EXPECT_FALSE(half->end_piece);
-    const OvClassRecord& classes = *half->segment->classes;
+    const OvClassRecord& classes = *half->segment()->classes;
     const bool turned = code != 2;
     EXPECT_EQ(classes.left.first->key, turned ? 12 : 11);
     EXPECT_EQ(classes.right.first->key, turned ? 11 : 12);
     EXPECT_EQ(classes.left_mask, turned ? 2u : 1u);
     EXPECT_EQ(classes.self->first->key, turned ? -13 : 13);
-    EXPECT_EQ(half->segment->sequence_flag, turned);
+    EXPECT_EQ(half->segment()->sequence_flag, turned);
     expect_sound_store();
   }
 }

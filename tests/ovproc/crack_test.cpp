@@ -115,11 +115,11 @@ TEST(CrackPass, PiecesCarryWhatTheSegmentCarried) {
   int32_t pieces = 0;
   for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
-    if (half->segment->number != 9 || !half->is_first()) continue;
+    if (half->segment()->number != 9 || !half->is_first()) continue;
     ++pieces;
-    EXPECT_EQ(half->segment->kind, kLeftOnlySegment);
-    EXPECT_TRUE(ov_classlist_equal(&half->segment->classes->left, &left));
-    EXPECT_TRUE(ov_classlist_equal(half->segment->classes->self, &self));
+    EXPECT_EQ(half->segment()->kind, kLeftOnlySegment);
+    EXPECT_TRUE(ov_classlist_equal(&half->segment()->classes->left, &left));
+    EXPECT_TRUE(ov_classlist_equal(half->segment()->classes->self, &self));
     EXPECT_EQ(half->end_piece, half->at().y == 0);
   }
   EXPECT_EQ(pieces, 2);

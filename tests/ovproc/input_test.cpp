@@ -285,7 +285,7 @@ int32_t find_overlap(OvWorkArea& work) {
                     {INT64_MAX, INT64_MIN, INT64_MAX, INT64_MIN}};
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
-    const OvClassRecord& classes = *half->segment->classes;
+    const OvClassRecord& classes = *half->segment()->classes;
     const OvClassList& side = classes.left.empty() ? classes.right : classes.left;
     OvBox& box = boxes[ov_key_layer(side.first->key) - 1];
     box = {std::min(box.xmin, half->at().x), std::max(box.xmax, half->at().x),
@@ -349,7 +349,7 @@ TEST_F(InputStage, FrameKnowsTheOutsideOfEachLayer) {
   ov_start_pools(work);
   ov_yskip_init_levels(work);
   ASSERT_EQ(ov_input_init_store(work), 0);
-  const OvClassRecord& classes = *ov_yskip_first(work)->segment->classes;
+  const OvClassRecord& classes = *ov_yskip_first(work)->segment()->classes;
   EXPECT_TRUE(classes.left.empty());
   EXPECT_EQ(classes.right.first->key, (1 << kFeatureBits) + 1);
   EXPECT_EQ(classes.right.last->key, (31 << kFeatureBits) + 1);

@@ -30,16 +30,16 @@ TEST_F(LineReader, SegmentsCarryTheirFeature) {
   const auto found = segments();
   ASSERT_EQ(found.size(), 6u);
   for (int i = 0; i < 6; ++i) {
-    const OvClassRecord& classes = *found[i]->segment->classes;
+    const OvClassRecord& classes = *found[i]->segment()->classes;
     const OvClassKey feature = key(1, i < 3 ? 5 : 6);
     const bool turned = i == 2 || i == 5;  // runs against the store order
     EXPECT_EQ(keys(classes.self), Keys{turned ? -feature : feature}) << i;
-    EXPECT_EQ(found[i]->segment->sequence_flag, turned) << i;
+    EXPECT_EQ(found[i]->segment()->sequence_flag, turned) << i;
     EXPECT_EQ(classes.left_mask, 2u);
     EXPECT_EQ(classes.right_mask, 2u);
     EXPECT_TRUE(classes.left.empty() && classes.right.empty());
     // A segment takes the part classes of the vertex before its end, dropped vertices included.
-    EXPECT_EQ(keys(found[i]->segment->own), i == 1 || i == 2 ? Keys{77} : Keys{}) << i;
+    EXPECT_EQ(keys(found[i]->segment()->own), i == 1 || i == 2 ? Keys{77} : Keys{}) << i;
   }
 
   // Vertices weigh the same all along a line, and open ends carry the opposite key.
@@ -88,7 +88,7 @@ TEST_F(LineReader, WindowKeepsTheNumbersOfSegments) {
   params.layers[layer].rank = 3;
   ASSERT_EQ(ov_input_read_lines(work, layer), 0);
   std::vector<uint32_t> numbers;
-  for (const OvHalfSegment* half : segments()) numbers.push_back(half->segment->number);
+  for (const OvHalfSegment* half : segments()) numbers.push_back(half->segment()->number);
   // On the border counts as inside. The box of the sixth one meets the window.
   EXPECT_EQ(numbers, (std::vector<uint32_t>{5, 6, 7, 1}));
   EXPECT_NE(vertex_at({20, 5})->attrs, nullptr);
@@ -129,7 +129,7 @@ TEST_F(LineReader, StubsAtEndsWithZ) {
   ASSERT_EQ(found.size(), std::size(expected));
   for (std::size_t i = 0; i < found.size(); ++i) {
     EXPECT_EQ(found[i]->at(), expected[i].first) << i;
-    EXPECT_EQ(found[i]->partner->at(), expected[i].second) << i;
+    EXPECT_EQ(found[i]->partner()->at(), expected[i].second) << i;
   }
   const OvVertex* stub = vertex_at({512, 200});
   EXPECT_EQ(stub->weight, 0);
@@ -164,13 +164,13 @@ TEST_F(LineReader, SingleRecordsMarkTheirEnds) {
   ASSERT_EQ(ov_input_read_line_record(work, channel, 3, 4, 0, attrs), 0);
   const auto found = segments();
   ASSERT_EQ(found.size(), 3u);
-  EXPECT_EQ(found[0]->segment->number, 7u);
+  EXPECT_EQ(found[0]->segment()->number, 7u);
   EXPECT_TRUE(found[0]->end_piece);
-  EXPECT_FALSE(found[0]->partner->end_piece);
-  EXPECT_EQ(found[1]->segment->number, 9u);
-  EXPECT_FALSE(found[1]->end_piece || found[1]->partner->end_piece);
-  EXPECT_EQ(found[2]->segment->number, 4u);
-  EXPECT_EQ(found[0]->segment->classes->left_mask, 0u);
+  EXPECT_FALSE(found[0]->partner()->end_piece);
+  EXPECT_EQ(found[1]->segment()->number, 9u);
+  EXPECT_FALSE(found[1]->end_piece || found[1]->partner()->end_piece);
+  EXPECT_EQ(found[2]->segment()->number, 4u);
+  EXPECT_EQ(found[0]->segment()->classes->left_mask, 0u);
 
   ASSERT_EQ(ov_input_read_line_record(work, channel, 4, 0, 0, attrs), 0);
   EXPECT_EQ(attrs->first->z, 80);
@@ -226,7 +226,7 @@ TEST_F(LineReader, Stretches) {
     std::vector<int64_t> xs;
     for (const OvHalfSegment* half : segments()) {
       if (xs.empty()) xs.push_back(half->at().x);
-      xs.push_back(half->partner->at().x);
+      xs.push_back(half->partner()->at().x);
     }
     EXPECT_EQ(xs, c.xs);
   }

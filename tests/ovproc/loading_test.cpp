@@ -73,10 +73,10 @@ class Loading : public ReaderTest {
       return KeySet(all.begin(), all.end());
     };
     for (const OvHalfSegment* half : segments()) {
-      const OvClassRecord& record = *half->segment->classes;
-      contents.segments[{place(half->at()), place(half->partner->at())}] = {
+      const OvClassRecord& record = *half->segment()->classes;
+      contents.segments[{place(half->at()), place(half->partner()->at())}] = {
           set(&record.left), set(&record.right), set(record.self)};
-      for (const OvVertex* vertex : {half->vertex, half->partner->vertex})
+      for (const OvVertex* vertex : {half->vertex, half->partner()->vertex})
         for (const OvVertexAttr* at = vertex->attrs ? vertex->attrs->first : nullptr; at;
              at = at->next)
           contents.vertices[place(vertex->at)].insert({at->key, at->z, at->m, at->point_id});

@@ -23,11 +23,11 @@ TEST_F(PointReader, PointsBecomeShortSegments) {
   const auto found = segments();
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0]->at(), (OvPoint{10000, 20000}));
-  EXPECT_EQ(found[0]->partner->at(), (OvPoint{10000, 20045}));
-  EXPECT_EQ(found[0]->segment->kind, kPlainSegment);
-  EXPECT_EQ(found[0]->segment->classes->right_mask, 2u);
+  EXPECT_EQ(found[0]->partner()->at(), (OvPoint{10000, 20045}));
+  EXPECT_EQ(found[0]->segment()->kind, kPlainSegment);
+  EXPECT_EQ(found[0]->segment()->classes->right_mask, 2u);
 
-  const OvVertex &point = *found[0]->vertex, &top = *found[0]->partner->vertex;
+  const OvVertex &point = *found[0]->vertex, &top = *found[0]->partner()->vertex;
   EXPECT_EQ(point.weight, 2.5);
   EXPECT_EQ(point.rank, 9);
   EXPECT_EQ(point.attrs->first->z, 70);
@@ -44,17 +44,17 @@ TEST_F(PointReader, PointsWithoutLength) {
   const int32_t layer = add_layer(kImage, {{.feature = 9, .vertices = {{100, 200}, {101, 200}}}});
   ASSERT_EQ(ov_input_read_points(work, layer), 0);
   for (const OvHalfSegment* half : segments()) {
-    EXPECT_EQ(half->segment->kind, kPointSegment);
-    EXPECT_EQ(half->at(), half->partner->at());
+    EXPECT_EQ(half->segment()->kind, kPointSegment);
+    EXPECT_EQ(half->at(), half->partner()->at());
     EXPECT_LT(half->vertex->serial, 0);
-    EXPECT_EQ(half->partner->vertex->serial, half->vertex->serial - 1);
+    EXPECT_EQ(half->partner()->vertex->serial, half->vertex->serial - 1);
     EXPECT_EQ(keys(half->vertex->classes), Keys{key(1, 9)});
   }
   work.input.coverage_line = true;
   start();
   ASSERT_EQ(ov_input_read_points(work, layer), 0);
   EXPECT_EQ(segments()[1]->vertex->serial, 0);
-  EXPECT_LT(segments()[1]->partner->vertex->serial, 0);
+  EXPECT_LT(segments()[1]->partner()->vertex->serial, 0);
 }
 
 TEST_F(PointReader, WhichResultRecordsAreRead) {

@@ -128,14 +128,14 @@ class ReaderTest : public testing::Test {
       if (half->is_first()) found.push_back(half);
     }
     std::sort(found.begin(), found.end(), [](const OvHalfSegment* a, const OvHalfSegment* b) {
-      return a->segment->sequence < b->segment->sequence;
+      return a->segment()->sequence < b->segment()->sequence;
     });
     return found;
   }
 
   OvVertex* vertex_at(const OvPoint& at) {
     for (OvHalfSegment* half : segments())
-      for (OvVertex* vertex : {half->vertex, half->partner->vertex})
+      for (OvVertex* vertex : {half->vertex, half->partner()->vertex})
         if (vertex->at == at) return vertex;
     return nullptr;
   }

@@ -29,7 +29,7 @@ double turn(OvPoint direction) {
 }
 
 OvPoint direction(const OvHalfSegment& half) {
-  return {half.partner->at().x - half.at().x, half.partner->at().y - half.at().y};
+  return {half.partner()->at().x - half.at().x, half.partner()->at().y - half.at().y};
 }
 
 // The store holds what the model says, in order, with each vertex and class record counted.
@@ -54,12 +54,12 @@ void expect_sound(StoreRun& run, const std::set<std::pair<uint32_t, uint32_t>>& 
     ASSERT_EQ(vertices.try_emplace({at.x, at.y}, half.vertex).first->second, half.vertex);
     ++vertex_uses[half.vertex];
     if (!half.is_first()) continue;
-    ++record_uses[half.segment->classes];
-    const OvPoint& to = half.partner->at();
+    ++record_uses[half.segment()->classes];
+    const OvPoint& to = half.partner()->at();
     ASSERT_TRUE(model.count({at.y * side + at.x, to.y * side + to.x}));
   }
   for (const auto& [vertex, uses] : vertex_uses) ASSERT_EQ(vertex->uses, uses);
-  record_uses[ov_yskip_first(run.work)->segment->classes] += 2;
+  record_uses[ov_yskip_first(run.work)->segment()->classes] += 2;
   for (const auto& [record, uses] : record_uses) ASSERT_EQ(record->uses, uses);
 }
 
@@ -82,11 +82,11 @@ TEST(SegmentStore, KeepsItsOrderWhileSegmentsComeAndGo) {
       } else if (!model.empty()) {
         const std::vector<OvHalfSegment*> halves = run.halves();
         OvHalfSegment* half = halves[random() % halves.size()];
-        if (!half->is_first()) half = half->partner;
+        if (!half->is_first()) half = half->partner();
         const auto number = [side](const OvPoint& at) {
           return static_cast<uint32_t>(at.y * side + at.x);
         };
-        const uint32_t a = number(half->at()), b = number(half->partner->at());
+        const uint32_t a = number(half->at()), b = number(half->partner()->at());
         const uint32_t middle = random() % (side * side);
         OvEnd cut{.at = {middle % side, middle / side}};
         if (ov_store_cut_segment(run.work, half, cut)) {
@@ -144,7 +144,7 @@ TEST(SegmentStore, OrdersDirectionsAtAPoint) {
     for (const OvPoint& end : ends) run.add({0, 0}, end);
     Points found;
     for (const OvHalfSegment* half : run.halves()) {
-      if (half->at() == OvPoint{0, 0}) found.push_back(half->partner->at());
+      if (half->at() == OvPoint{0, 0}) found.push_back(half->partner()->at());
     }
     EXPECT_EQ(found, expected);
   }
@@ -163,8 +163,8 @@ TEST(SegmentStore, TellsNearlyParallelLongSegmentsApart) {
   }
   std::vector<int64_t> upwards, downwards;
   for (const OvHalfSegment* half : run.halves()) {
-    if (half->at() == OvPoint{-kLimit, -kLimit}) upwards.push_back(half->partner->at().x);
-    if (half->at() == OvPoint{kLimit, kLimit - 1}) downwards.push_back(-half->partner->at().y);
+    if (half->at() == OvPoint{-kLimit, -kLimit}) upwards.push_back(half->partner()->at().x);
+    if (half->at() == OvPoint{kLimit, kLimit - 1}) downwards.push_back(-half->partner()->at().y);
   }
   EXPECT_EQ(upwards.size(), 301u);  // with the other bundle's lowest
   upwards.erase(std::remove(upwards.begin(), upwards.end(), kLimit), upwards.end());
@@ -188,8 +188,8 @@ TEST(SegmentStore, MergesTheSideBetweenTwoAreas) {
   const std::vector<OvHalfSegment*> halves = run.halves();
   EXPECT_EQ(halves.size(), 14u);
   for (const OvHalfSegment* half : halves) {
-    if (half->at() != OvPoint{10, 0} || half->partner->at() != OvPoint{10, 10}) continue;
-    const OvClassRecord& record = *half->segment->classes;
+    if (half->at() != OvPoint{10, 0} || half->partner()->at() != OvPoint{10, 10}) continue;
+    const OvClassRecord& record = *half->segment()->classes;
     EXPECT_EQ(keys(&record.left), Keys{1});
     EXPECT_EQ(keys(&record.right), Keys{2});
     EXPECT_EQ(record.left_mask, 2u);
@@ -271,7 +271,7 @@ TEST(SegmentStore, MergesEqualSegmentsByTheRulesOfTheRun) {
     }
     const std::vector<OvHalfSegment*> halves = run.halves();
     ASSERT_EQ(halves.size(), 2u);
-    const OvClassRecord& record = *halves[0]->segment->classes;
+    const OvClassRecord& record = *halves[0]->segment()->classes;
     EXPECT_EQ(keys(&record.left), merge.expected_left);
     EXPECT_EQ(keys(&record.right), merge.expected_right);
     EXPECT_EQ(keys(record.self), merge.expected_self);
@@ -291,8 +291,8 @@ TEST(SegmentStore, TurnsWhatRunsAgainstItsOrder) {
   const OvHalfSegment* half = run.add({0, 9}, {0, 0}, sides);
   EXPECT_EQ(half->at(), (OvPoint{0, 9}));
   EXPECT_FALSE(half->is_first());
-  EXPECT_TRUE(half->segment->sequence_flag);
-  const OvClassRecord& record = *half->segment->classes;
+  EXPECT_TRUE(half->segment()->sequence_flag);
+  const OvClassRecord& record = *half->segment()->classes;
   EXPECT_EQ(keys(&record.left), Keys{2});
   EXPECT_EQ(keys(&record.right), Keys{1});
   EXPECT_EQ(keys(record.self), (Keys{-9, -5}));
@@ -308,7 +308,7 @@ TEST(SegmentStore, MergedLinesRunAsTheFirstFeatureInWhateverOrderTheyCome) {
       const bool upwards = feature == 1;
       run.add({0, upwards ? 0 : 9}, {0, upwards ? 9 : 0}, {.self = run.list({feature})});
     }
-    EXPECT_FALSE(run.halves()[0]->segment->sequence_flag) << testing::PrintToString(features);
+    EXPECT_FALSE(run.halves()[0]->segment()->sequence_flag) << testing::PrintToString(features);
   } while (std::ranges::next_permutation(features).found);
 }
 
@@ -388,18 +388,18 @@ TEST(SegmentStore, AttributesStayWithTheVertexOfALine) {
 TEST(SegmentStore, PutsATakenSegmentBackInPieces) {
   StoreRun run;
   OvHalfSegment* half = run.add({0, 0}, {4, 4}, {.right = run.list({8}), .own = run.list({3})});
-  OvVertex* last = half->partner->vertex;
+  OvVertex* last = half->partner()->vertex;
   OvTakenSegment taken = ov_store_take_segment(run.work, half);
   OvEnd from{.vertex = taken.vertex[0]}, middle{.at = {2, 1}}, to{.vertex = taken.vertex[1]};
   ov_store_put_segment(run.work, from, middle, taken.sides);
   half = ov_store_put_segment(run.work, middle, to, taken.sides);
   ov_store_drop_taken(run.work, taken);
   EXPECT_EQ(half->vertex->uses, 2);
-  EXPECT_EQ(half->partner->vertex, last);
+  EXPECT_EQ(half->partner()->vertex, last);
   EXPECT_EQ(last->uses, 1);
-  EXPECT_EQ(half->segment->classes->uses, 2);
-  EXPECT_EQ(keys(&half->segment->classes->right), Keys{8});
-  EXPECT_EQ(keys(half->segment->own), Keys{3});
+  EXPECT_EQ(half->segment()->classes->uses, 2);
+  EXPECT_EQ(keys(&half->segment()->classes->right), Keys{8});
+  EXPECT_EQ(keys(half->segment()->own), Keys{3});
   EXPECT_EQ(run.work.grid.segments, 1);
 }
 
@@ -433,24 +433,24 @@ TEST(SegmentStore, ClassRecordsAreSharedByEqualNeighbours) {
   OvHalfSegment* a = run.add({0, 0}, {1, 5}, {.left = run.list({1})});
   OvHalfSegment* b = run.add({1, 5}, {2, 9}, {.left = run.list({1})});
   OvHalfSegment* c = run.add({2, 9}, {3, 12}, {.left = run.list({1})});
-  OvClassRecord* shared = a->segment->classes;
-  EXPECT_EQ(shared, c->segment->classes);
+  OvClassRecord* shared = a->segment()->classes;
+  EXPECT_EQ(shared, c->segment()->classes);
   EXPECT_EQ(shared->uses, 3);
 
   ov_store_unshare_class_record(run.work, b);
-  OvClassRecord* own = b->segment->classes;
+  OvClassRecord* own = b->segment()->classes;
   EXPECT_NE(own, shared);
   EXPECT_EQ(shared->uses, 2);
   ov_classlist_insert(run.work.pools, own->left, 2);
   ov_store_share_class_record(run.work, b);
-  EXPECT_EQ(keys(&b->segment->classes->left), (Keys{1, 2}));
+  EXPECT_EQ(keys(&b->segment()->classes->left), (Keys{1, 2}));
   EXPECT_EQ(keys(&shared->left), Keys{1});
 
   ov_store_unshare_class_record(run.work, b);
-  ov_classlist_clear(run.work.pools, b->segment->classes->left);
-  ov_classlist_insert(run.work.pools, b->segment->classes->left, 1);
+  ov_classlist_clear(run.work.pools, b->segment()->classes->left);
+  ov_classlist_insert(run.work.pools, b->segment()->classes->left, 1);
   ov_store_share_class_record(run.work, b);
-  EXPECT_EQ(b->segment->classes, shared);
+  EXPECT_EQ(b->segment()->classes, shared);
   EXPECT_EQ(shared->uses, 3);
 
   ov_store_join_class_record(run.work, a, ov_yskip_first(run.work));
@@ -463,23 +463,23 @@ TEST(SegmentStore, WalksPassWhatTheyAreMeantTo) {
       run.add({0, 0}, {0, 9}, {.self = run.list({-key(2, 5), -7, key(2, 5), key(2, 7)})});
   OvHalfSegment* bare = run.add({1, 0}, {1, 9}, {.selected_right = true});
   OvHalfSegment* point = run.add({2, 0}, {2, 0}, {.kind = kPointSegment, .selected_right = true});
-  area->segment->selected_left = true;
+  area->segment()->selected_left = true;
   bare->vertex->node = false;
   OvHalfSegment* start = ov_yskip_prev(run.work, run.halves().front());
 
   OvHalfSegment* half = ov_yskip_next_filtered(run.work, start);
   EXPECT_EQ(half, area);
-  EXPECT_TRUE(half->segment->arc);
-  EXPECT_EQ(ov_yskip_next_filtered(run.work, half), area->partner);
-  EXPECT_TRUE(ov_yskip_next_filtered(run.work, area->partner)->end_mark);
+  EXPECT_TRUE(half->segment()->arc);
+  EXPECT_EQ(ov_yskip_next_filtered(run.work, half), area->partner());
+  EXPECT_TRUE(ov_yskip_next_filtered(run.work, area->partner())->end_mark);
 
   EXPECT_EQ(ov_yskip_next_selected(run.work, area, false), bare);
-  EXPECT_EQ(ov_yskip_next_node_vertex(run.work, area), point->partner);
-  EXPECT_EQ(ov_yskip_next_flagged(run.work, start), point->partner);
+  EXPECT_EQ(ov_yskip_next_node_vertex(run.work, area), point->partner());
+  EXPECT_EQ(ov_yskip_next_flagged(run.work, start), point->partner());
 
   EXPECT_EQ(ov_yskip_next_paired(run.work, start), area);
-  EXPECT_EQ(keys(area->segment->classes->self), (Keys{-key(2, 5), key(2, 5)}));
-  EXPECT_EQ(ov_yskip_next_paired(run.work, area), area->partner);
+  EXPECT_EQ(keys(area->segment()->classes->self), (Keys{-key(2, 5), key(2, 5)}));
+  EXPECT_EQ(ov_yskip_next_paired(run.work, area), area->partner());
 }
 
 TEST(SegmentStore, EqualizedVerticesLoseRankAndBias) {

@@ -52,7 +52,7 @@ class SegmentRun {
     std::vector<Segment> result;
     for (const OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
          half = ov_yskip_next(work, half)) {
-      if (half->is_first()) result.push_back({half->at(), half->partner->at()});
+      if (half->is_first()) result.push_back({half->at(), half->partner()->at()});
     }
     return result;
   }
