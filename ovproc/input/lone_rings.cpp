@@ -177,11 +177,11 @@ void OvLoneRings::look(std::size_t count) {
   ov_count_tests(work_.pools, static_cast<int64_t>(count));
 }
 
-// Only rings whose boxes lie apart can stand alone.
+// What comes near another ring does not stand alone, nor what lies in one.
 void OvLoneRings::part_rings(Cells& cells) {
   const auto part = [this](Ring& a, Ring& b) {
     look();
-    if (a.box.meets(b.box)) a.is_lone = b.is_lone = false;
+    if ((a.is_lone || b.is_lone) && !lie_apart(a, b)) a.is_lone = b.is_lone = false;
     return looks_left_ < 0;
   };
   for (int32_t k = 0; k < std::ssize(rings_) && looks_left_ >= 0; ++k) {
@@ -196,6 +196,23 @@ void OvLoneRings::part_rings(Cells& cells) {
       if (other != k) part(ring, rings_[other]);
     ring.is_lone = false;  // the lines would not find it
   }
+}
+
+bool OvLoneRings::lie_apart(const Ring& a, const Ring& b) {
+  if (!a.box.meets(b.box)) return true;
+  if (std::max(a.last - a.first, b.last - b.first) > kMostVertices) return false;
+  look((a.last - a.first + b.last - b.first) / 4);  // a look at a box is a short one
+  for (std::size_t i = a.first + 1; i <= a.last; ++i) {
+    const Line own{nullptr, vertices_[i - 1], vertices_[i]};
+    const OvBox near = box_of(own.from, own.to).grown(margin_);
+    if (!near.meets(b.box)) continue;
+    look((b.last - b.first) / 4);
+    for (std::size_t k = b.first + 1; k <= b.last; ++k)
+      if (near.meets(box_of(vertices_[k - 1], vertices_[k])) &&
+          !keeps_away(own, vertices_[k - 1], vertices_[k]))
+        return false;
+  }
+  return !count_turns(a, vertices_[b.first]) && !count_turns(b, vertices_[a.first]);
 }
 
 void OvLoneRings::cross_rings(Cells& cells) {
@@ -249,6 +266,12 @@ bool OvLoneRings::meets_plainly(const Line& line, const OvPoint& a, const OvPoin
          !ov_lies_near(line.to, a, b, margin_);
 }
 
+bool OvLoneRings::keeps_away(const Line& line, const OvPoint& a, const OvPoint& b) const {
+  return meets_plainly(line, a, b) &&
+         (ov_orientation(a, line.from, line.to) == ov_orientation(b, line.from, line.to) ||
+          ov_orientation(line.from, a, b) == ov_orientation(line.to, a, b));
+}
+
 // Where other lines come near a crossing, vertices may merge, and short pieces lie between them.
 bool OvLoneRings::comes_near_another(const Cells& cells, const Crossing& crossing) const {
   return cells.any_line(cells.at(crossing.at), [&](int32_t line) {
@@ -268,11 +291,10 @@ bool OvLoneRings::comes_near_itself(const Ring& ring) {
     for (std::size_t k = ring.first + 1; k <= ring.last; ++k) {
       const OvPoint &a = vertices_[k - 1], &b = vertices_[k];
       if (k == i || !near.meets(box_of(a, b))) continue;
-      const bool leads_away =
-          a == own.to     ? b != own.from && !ov_lies_near(b, own.from, own.to, margin_)
-          : b == own.from ? !ov_lies_near(a, own.from, own.to, margin_)
-                          : meets_plainly(own, a, b) && ov_orientation(a, own.from, own.to) ==
-                                                            ov_orientation(b, own.from, own.to);
+      const bool leads_away = a == own.to
+                                  ? b != own.from && !ov_lies_near(b, own.from, own.to, margin_)
+                              : b == own.from ? !ov_lies_near(a, own.from, own.to, margin_)
+                                              : keeps_away(own, a, b);
       if (!leads_away) return true;
     }
   }

@@ -52,9 +52,11 @@ class OvLoneRings {
   class Cells;
 
   void part_rings(Cells& cells);
+  bool lie_apart(const Ring& a, const Ring& b);
   void cross_rings(Cells& cells);
   void cross(int32_t line, int32_t ring);
   bool meets_plainly(const Line& line, const OvPoint& a, const OvPoint& b) const;
+  bool keeps_away(const Line& line, const OvPoint& a, const OvPoint& b) const;
   bool comes_near_another(const Cells& cells, const Crossing& crossing) const;
   bool comes_near_itself(const Ring& ring);
   bool follow_lines();
