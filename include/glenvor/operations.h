@@ -62,6 +62,10 @@ KN_API KN_Status KN_Areas_Overlay_With_Areas(const KN_Mbr* area, KN_Class* input
 // areas. The row of an area is led by the attribute "$SideCode": 1 when the area lies on the left
 // of the line, 2 on its right. When `planarity` is PLANAR itself and the context's Z method is
 // KN_ADJUST_SPREAD, all three adjustment methods of the context are KN_ADJUST_DEFAULT afterwards.
+//
+// Areas without Z, M and identifiers that stand alone are read no further than the lines need.
+// Where lines cross within a few tolerances of each other, vertices may then merge a little
+// otherwise than beside areas that carry such values.
 KN_API KN_Status KN_Lines_Overlay_With_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* overlay,
                                              KN_Class* output, KN_OPTION type, KN_OPTION planarity,
                                              KN_OPTION parts);
