@@ -95,7 +95,7 @@ void free_blocks(KN_RecordPool& pool) {
 }  // namespace
 
 void* KN_RecordPool_Alloc_Fresh(KN_RecordPool& pool, int32_t size) {
-  if (--pool.set->memory.poll_countdown == 0) KN_RecordPool_Poll(*pool.set);
+  KN_RecordPool_Count(*pool.set);
   if (pool.room < size) {
     count_block_asked(pool);
     count_block_taken(pool);

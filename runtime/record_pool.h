@@ -95,6 +95,13 @@ void KN_Memory_Print_Stats(const KN_PoolSet& set);
 void KN_RecordPool_Poll(KN_PoolSet& set);
 void* KN_RecordPool_Alloc_Block(KN_RecordPool& pool, int32_t size);
 
+// Records are what a run counts to know when to ask its host whether to go on. A loop that takes
+// none counts its rounds.
+inline void KN_RecordPool_Count(KN_PoolSet& set) {
+  if (--set.memory.poll_countdown == 0) [[unlikely]]
+    KN_RecordPool_Poll(set);
+}
+
 // KN_RecordPool_Alloc hands out a record of the pool's size. KN_RecordPool_Alloc_Fresh passes the
 // free list over, for records of another size than those that may lie there.
 #if defined(__SANITIZE_ADDRESS__)
@@ -104,8 +111,7 @@ void* KN_RecordPool_Alloc(KN_RecordPool& pool);
 void KN_RecordPool_Free(KN_RecordPool& pool, void* record);
 #else
 inline void* KN_RecordPool_Alloc_Fresh(KN_RecordPool& pool, int32_t size) {
-  if (--pool.set->memory.poll_countdown == 0) [[unlikely]]
-    KN_RecordPool_Poll(*pool.set);
+  KN_RecordPool_Count(*pool.set);
   if (pool.room < size) [[unlikely]]
     return KN_RecordPool_Alloc_Block(pool, size);
   void* record = pool.end - pool.room;
@@ -116,8 +122,7 @@ inline void* KN_RecordPool_Alloc_Fresh(KN_RecordPool& pool, int32_t size) {
 inline void* KN_RecordPool_Alloc(KN_RecordPool& pool) {
   void* record = pool.free_list;
   if (!record) return KN_RecordPool_Alloc_Fresh(pool, pool.record_size);
-  if (--pool.set->memory.poll_countdown == 0) [[unlikely]]
-    KN_RecordPool_Poll(*pool.set);
+  KN_RecordPool_Count(*pool.set);
   pool.free_list = *static_cast<void**>(record);
   return record;
 }

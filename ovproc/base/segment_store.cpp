@@ -127,10 +127,6 @@ OvHalfSegment* insert(OvWorkArea& work, OvNewSegment segment) {
   return &block->halves[0];
 }
 
-OvHalfOrder::End order_of(const OvVertex& vertex) {
-  return {vertex.at, vertex.serial, &vertex};
-}
-
 // Puts a half at the place of another one, with all that it knows of its end.
 void take_place(OvHalfSegment& half, const OvStorePlace& place, const OvHalfSegment& from) {
   half.vertex = from.vertex;
@@ -260,8 +256,8 @@ OvHalfSegment* ov_store_cut_segment(OvWorkArea& work, OvHalfSegment* first, OvEn
   if (!ov_point_before(old_first.at(), at.at) || !ov_point_before(at.at, old_second.at())) {
     return nullptr;
   }
-  const OvHalfOrder::End low = order_of(*old_first.vertex), high = order_of(*old_second.vertex),
-                         middle{at.at, at.serial, nullptr};
+  const OvHalfOrder::End low = ov_half_end(*old_first.vertex),
+                         high = ov_half_end(*old_second.vertex), middle{at.at, at.serial, nullptr};
   const uint32_t sequence = static_cast<uint32_t>(store.sequence);  // of the last segment
   const OvHalfOrder lower_first{low, middle, 1, sequence + 1};
   const OvHalfOrder lower_second{middle, low, 2, sequence + 1};

@@ -5,7 +5,6 @@
 // at a half-segment itself only where several meet at one point. The tree knows nothing of the
 // order beyond the points; whoever inserts names the place.
 
-#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 

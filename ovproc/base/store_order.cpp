@@ -31,10 +31,6 @@ bool precedes(const OvHalfSegment& half, const OvHalfOrder& other) {
   return half.segment()->sequence < other.sequence;
 }
 
-OvHalfOrder::End order_of(const OvVertex& vertex) {
-  return {vertex.at, vertex.serial, &vertex};
-}
-
 // How many of a node's keys lie below a key: first in steps, then within one. No comparison waits
 // for another, so that the node's cache lines arrive together.
 int32_t count_below(const OvStoreNode& node, OvStoreKey key) {
@@ -111,8 +107,8 @@ bool stays_at(const OvVertex& stored, const OvHalfOrder::End& end) {
 }  // namespace
 
 bool ov_yskip_precedes(const OvHalfSegment* a, const OvHalfSegment* b) {
-  return precedes(
-      *a, {order_of(*b->vertex), order_of(*b->partner()->vertex), b->half, b->segment()->sequence});
+  return precedes(*a, {ov_half_end(*b->vertex), ov_half_end(*b->partner()->vertex), b->half,
+                       b->segment()->sequence});
 }
 
 OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half) {

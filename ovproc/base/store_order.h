@@ -17,6 +17,10 @@ struct OvHalfOrder {
   uint32_t sequence;
 };
 
+inline OvHalfOrder::End ov_half_end(const OvVertex& vertex) {
+  return {vertex.at, vertex.serial, &vertex};
+}
+
 // Behind all halves that precede it. Not from the root where a half has come lately to its point.
 OvStorePlace ov_store_find_place(const OvStore& store, const OvHalfOrder& half);
 

@@ -63,7 +63,7 @@ bool BorderSweep::selects(bool covered) const {
 void BorderSweep::run() {
   for (OvHalfSegment* half = ov_yskip_first_inside(work_); !half->end_mark;
        half = ov_yskip_next(work_, half)) {
-    if (--work_.pools.memory.poll_countdown == 0) KN_RecordPool_Poll(work_.pools);
+    KN_RecordPool_Count(work_.pools);
     if (OvSweep::holds(*half)) {
       sweep_.leave(*half);
       ended_ = half;

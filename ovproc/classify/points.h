@@ -15,7 +15,7 @@ void ov_for_each_point(OvWorkArea& work, Visit visit) {
   OvHalvesAtPoint halves;
   OvHalfSegment* half = ov_yskip_first_inside(work);
   while (!half->end_mark) {
-    if (--work.pools.memory.poll_countdown == 0) KN_RecordPool_Poll(work.pools);
+    KN_RecordPool_Count(work.pools);
     const OvPoint at = half->at();
     halves.clear();
     for (; half->at() == at; half = ov_yskip_next(work, half)) halves.push_back(half);

@@ -152,7 +152,7 @@ bool OvClearRings::take(const OvFeatureRecord& record) {
   std::size_t tests_left = kPointsPerVertex * ring.size();
   inside_.clear();
   const bool clear = each_point_in(stretches.box(), [&](std::size_t point) {
-    ov_count_tests(pools, 1);
+    KN_RecordPool_Count(pools);
     int32_t turns;
     if (tests_left-- == 0 || !stretches.count_turns(points_[point].at, turns)) return false;
     if (turns) inside_.push_back({point, turns});

@@ -30,8 +30,7 @@ inline bool ov_lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, 
   return ov_squared_distance(nearest, kPlace) <= std::pow(static_cast<double>(distance), 2);
 }
 
-// Records are what a run counts to know when to ask its host whether to go on. Tests take none, and
-// count as so many.
+// As KN_RecordPool_Count, for many tests at once.
 inline void ov_count_tests(KN_PoolSet& pools, int64_t count) {
   int32_t& countdown = pools.memory.poll_countdown;
   countdown -= static_cast<int32_t>(std::min<int64_t>(countdown, count));

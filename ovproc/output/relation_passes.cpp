@@ -92,7 +92,7 @@ int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
   const OvClassRecord* last = nullptr;
   for (OvHalfSegment* half = ov_walk_selected(work, ov_yskip_next(work, ov_yskip_first(work)));
        half && !half->end_mark; half = ov_walk_selected(work, half)) {
-    if (--work.pools.memory.poll_countdown == 0) KN_RecordPool_Poll(work.pools);
+    KN_RecordPool_Count(work.pools);
     if (!half->is_first()) continue;
     const OvClassRecord* classes = half->segment()->classes;
     if (std::exchange(last, classes) == classes && repeats == Repeats::pass_over) continue;

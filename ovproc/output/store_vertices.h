@@ -20,7 +20,7 @@ int32_t ov_output_each_vertex(OvWorkArea& work, OvWalk next, Visit visit) {
   std::vector<OvHalfSegment*> halves;
   OvHalfSegment* half = next(work, ov_yskip_next(work, ov_yskip_first(work)));
   while (half && !half->end_mark) {
-    if (--work.pools.memory.poll_countdown == 0) KN_RecordPool_Poll(work.pools);
+    KN_RecordPool_Count(work.pools);
     OvVertex* const vertex = half->vertex;
     halves.clear();
     for (; half && half->vertex == vertex; half = next(work, half)) halves.push_back(half);

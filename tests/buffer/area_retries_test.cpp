@@ -47,8 +47,7 @@ class AreaRetries : public BufferTest {
 };
 
 TEST_F(AreaRetries, SimplifyingMendsTheInput) {
-  const Part hole(square.rbegin(), square.rend());
-  areas.add({Geometry::polygon, {square, hole}, true}, {{{"name", std::string("a")}}});
+  areas.add({Geometry::polygon, {square, reversed(square)}, true}, {{{"name", std::string("a")}}});
   ASSERT_EQ(buffer(kNonPlanar), KN_OK);
   EXPECT_EQ(retries(), both);
   EXPECT_NEAR(area_named(new_areas, "a"), 2500, 0.2);

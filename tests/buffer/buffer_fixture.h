@@ -98,11 +98,6 @@ Part star(Vertex centre, int vertices, Radius radius) {
   return ring;
 }
 
-inline Part reversed(Part ring) {
-  std::ranges::reverse(ring);
-  return ring;
-}
-
 // How far a result strays from the places at which `beyond` is 0: the most by which a vertex or the
 // middle of a segment misses them, or by which a sample point in the box lies on the wrong side.
 // `beyond` is negative inside the true buffer and grows as a distance does.

@@ -8,11 +8,6 @@
 
 namespace {
 
-Part against(Part ring) {
-  std::ranges::reverse(ring);
-  return ring;
-}
-
 const Part land = box(0, 0, 90, 90), lake = box(10, 10, 40, 40), island = box(20, 20, 30, 30);
 const Part bay{{0, 0}, {0, 90}, {10, 90}, {10, 10}, {90, 10}, {90, 0}, {0, 0}};
 
@@ -22,16 +17,16 @@ TEST(RingDirections, TellWhichRingsRunTheWrongWay) {
     std::vector<Part> rings;
     std::string turned;
     int32_t outer;
-  } cases[] = {{"a hole", {land, against(lake)}, "", 1},
-               {"the hole first", {against(lake), land}, "", 1},
-               {"all", {against(land), lake}, "11", 1},
-               {"an island in a hole", {land, against(lake), against(island)}, "001", 2},
-               {"an island in a bay", {bay, against(island)}, "01", 2},
-               {"with a lake on it", {bay, against(lake), island}, "011", 2},
+  } cases[] = {{"a hole", {land, reversed(lake)}, "", 1},
+               {"the hole first", {reversed(lake), land}, "", 1},
+               {"all", {reversed(land), lake}, "11", 1},
+               {"an island in a hole", {land, reversed(lake), reversed(island)}, "001", 2},
+               {"an island in a bay", {bay, reversed(island)}, "01", 2},
+               {"with a lake on it", {bay, reversed(lake), island}, "011", 2},
                {"no hole", {land, lake}, "", 2},
-               {"no hole, and all", {against(land), against(lake)}, "11", 2},
-               {"rings that cross", {land, against(box(80, 10, 99, 20))}, "", 1},
-               {"no number", {against(land), {{0, 0}, {NAN, 1}, {2, 2}, {0, 0}}}, "", 0},
+               {"no hole, and all", {reversed(land), reversed(lake)}, "11", 2},
+               {"rings that cross", {land, reversed(box(80, 10, 99, 20))}, "", 1},
+               {"no number", {reversed(land), {{0, 0}, {NAN, 1}, {2, 2}, {0, 0}}}, "", 0},
                {"a line", {{{0, 0}, {9, 9}, {0, 0}}}, "", 0}};
   for (const auto& c : cases) {
     const auto shape = memory_host::write_shape({Geometry::polygon, c.rings});

@@ -61,9 +61,7 @@ TEST_F(AreaSplitTest, InsideASlantingAreaTheLineHasTheOnlyHeights) {
 }
 
 TEST_F(AreaSplitTest, GroupsThePiecesOfSeveralOuterRings) {
-  Part anticlockwise = box(30, 10, 40, 20);
-  std::ranges::reverse(anticlockwise);
-  for (const Part& second : {box(30, 10, 40, 20), anticlockwise}) {
+  for (const Part& second : {box(30, 10, 40, 20), reversed(box(30, 10, 40, 20))}) {
     parcels.features.clear();
     parcels.last_id = 0;
     cuts.features.clear();

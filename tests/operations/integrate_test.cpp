@@ -73,9 +73,7 @@ TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
 // Strips in both directions cut the parcel into some hundred polygons.
 TEST_F(IntegrateTest, PutsAnAreaUnderManyOthersTogether) {
   Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
-  Part hole = box(43, 43, 57, 57);
-  std::ranges::reverse(hole);
-  add(parcels, "A", Geometry::polygon, {box(0, 0, 100, 100), hole});
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 100, 100), reversed(box(43, 43, 57, 57))});
   for (int i = 0; i < 10; ++i) {
     const double low = 10 * i + 2, high = low + 4;
     add(parcels, "S", Geometry::polygon, {box(low, -5, high, 105)});
@@ -93,9 +91,7 @@ TEST_F(IntegrateTest, PutsAnAreaUnderManyOthersTogether) {
 TEST_F(IntegrateTest, GivesTheSameAreasWithAndWithoutPolygons) {
   Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
   Class& polygons = host.add_class("polygons", KN_CLASS_AREAS);
-  Part hole = box(20, 20, 40, 40);
-  std::ranges::reverse(hole);
-  add(parcels, "A", Geometry::polygon, {box(0, 0, 60, 60), hole});
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 60, 60), reversed(box(20, 20, 40, 40))});
   add(parcels, "fills", Geometry::polygon, {box(20, 20, 40, 40)});
   add(parcels, "equal", Geometry::polygon, {box(20, 20, 40, 40)});
   add(parcels, "beside", Geometry::polygon, {box(60, 0, 90, 60)});

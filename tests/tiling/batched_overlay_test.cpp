@@ -243,10 +243,8 @@ TEST_F(BatchedOverlayThreads, WhatLiesWithinTheToleranceOfTheOutlineIsOnIt) {
 }
 
 TEST_F(BatchedOverlayThreads, AreasCountWhicheverWayTheyRun) {
-  Part anticlockwise = box(40, 40, 80, 80);
-  std::ranges::reverse(anticlockwise);
   put(zones, "A", kAreas, {box(20, 20, 60, 60)});
-  put(zones, "B", kAreas, {anticlockwise});
+  put(zones, "B", kAreas, {reversed(box(40, 40, 80, 80))});
   for (const double x : {50.0, 70.0}) {  // in both, and in the second
     put(*inputs[kAreas], std::to_string(x), kAreas, {box(x, x, x + 1, x + 1)});
     put(*inputs[kLines], std::to_string(x), kLines, {{{x, x}, {x + 1, x}}});

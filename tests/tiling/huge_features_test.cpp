@@ -27,9 +27,7 @@ Part coast(double offset = 0) {
 
 struct HugeScene : RegionScene {
   HugeScene() {
-    Part lake = box(60, 60, 140, 140);
-    std::ranges::reverse(lake);
-    add(input, "land", Geometry::polygon, {coast(), lake});
+    add(input, "land", Geometry::polygon, {coast(), reversed(box(60, 60, 140, 140))});
     add(input, "island", Geometry::polygon, {box(99, 99, 101, 101)});
     add(lines, "shore", Geometry::polyline, {coast(kTolerance / 3)});
     add(lines, "river", Geometry::polyline, {{{70, 50}, {130.3, 50}, {130.3, 20}}});

@@ -96,8 +96,7 @@ TEST(TiledSubdivide, OneAreaShowsItsFinishedTiles) {
 TEST(TiledSubdivide, TheCornersOfLaterTilesOnAnEdgeGetItsHeight) {
   SubdivideScene scene;
   scene.input.has_z = scene.output.has_z = true;
-  Part hole = outline(box(20, 20, 44, 44), 2);
-  std::ranges::reverse(hole);
+  const Part hole = reversed(outline(box(20, 20, 44, 44), 2));
   memory_host::Shape frame{Geometry::polygon,
                            {on_slope(outline(box(0, 0, 64, 64), 2)), on_slope(hole)}};
   frame.has_z = true;

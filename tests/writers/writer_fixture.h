@@ -24,6 +24,11 @@ inline Part box(double xmin, double ymin, double xmax, double ymax, double z = 0
   return {{xmin, ymin, z}, {xmin, ymax, z}, {xmax, ymax, z}, {xmax, ymin, z}, {xmin, ymin, z}};
 }
 
+inline Part reversed(Part ring) {
+  std::ranges::reverse(ring);
+  return ring;
+}
+
 // Each feature has an attribute with its name.
 inline int64_t add(Class& cls, const std::string& name, Geometry geometry,
                    std::vector<Part> parts) {
