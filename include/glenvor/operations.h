@@ -54,6 +54,10 @@
 // Not planar, every result comes from one area alone. So an intersection gives the ground that both
 // classes cover twice: who wants to know the pairs needs PLANAR. Nor has a corner of the other
 // class inside an area a Z then, where planar results take the other area's.
+//
+// Of most areas without Z, M and identifiers, the coordinates alone tell what they have in common
+// in planar intersections and clips. Where two outlines cross at a very small angle, their crossing
+// may then lie some tolerances farther along them than with such values.
 KN_API KN_Status KN_Areas_Overlay_With_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* overlay,
                                              KN_Class* output, KN_OPTION type, KN_OPTION planarity,
                                              KN_OPTION gaps, KN_OPTION parts);

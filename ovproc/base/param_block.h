@@ -90,6 +90,13 @@ struct OvOutputs {
   bool coverage, database, channels;
   bool par, lpr, npr, cx, pc, px, ct, text_spare;  // text tables
   bool arc_refs, coverage_arcs, node_refs, coverage_nodes;
+
+  // No file, table or database.
+  bool only_channels() const {
+    return channels && !point_shapefile && !line_shapefile && !area_shapefile &&
+           !multipoint_shapefile && !coverage && !database && !par && !lpr && !npr && !cx && !pc &&
+           !px && !ct;
+  }
 };
 
 struct OvParamBlock {

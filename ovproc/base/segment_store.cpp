@@ -64,6 +64,7 @@ OvVertex* new_vertex(OvWorkArea& work, OvEnd& end) {
   vertex->at = end.at;
   vertex->number = work.store.vertices;
   vertex->serial = end.serial;
+  work.store.has_serials |= end.serial != 0;
   vertex->node = true;
   ov_vertex_join(work.pools, *vertex, end);
   return vertex;
@@ -185,6 +186,7 @@ void ov_yskip_init_bones(OvWorkArea& work) {
   work.store.recent = {};
   work.store.levels = work.store.leaves = 0;
   work.store.last_whole_pass = 0;
+  work.store.has_serials = false;
   work.store.rules = {
       .cancel_common = !params.lines_bound_faces() && !params.code_is(OV_OP_COVERAGE_RINGS),
       .xor_left = params.code_is(OV_OP_COVERAGE_RINGS),

@@ -150,6 +150,7 @@ struct OvStore {
   uint32_t last_whole_pass;  // its first test; 0 when the last pass did not compare all segments
   int32_t settled;           // the last segment number when a pass had left nothing to do, or 0
   bool rank_bias;
+  bool has_serials;      // so vertices may share a point
   double attr_sequence;  // last position given to a vertex attribute
 
   OvStoreNode* root;  // null on an empty store

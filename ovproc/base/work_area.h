@@ -83,6 +83,7 @@ constexpr int32_t kStatements = 200;  // with the end marker
 
 class OvClearRings;
 class OvLoneRings;
+class OvPlainOverlaps;
 struct OvOutputState;
 struct KN_ShapefileOutput;
 struct KN_CoverageOutput;
@@ -95,8 +96,10 @@ struct OvWorkArea {
   KN_PoolSet pools;
   OvCoordFrame frame;
   OvInputSwitches input;
-  std::shared_ptr<OvClearRings> clear_rings;  // areas that the store has not, beside points,
-  std::shared_ptr<OvLoneRings> lone_rings;    // or lines; or null
+  // Areas that the store has not, beside points, lines or other areas; or null.
+  std::shared_ptr<OvClearRings> clear_rings;
+  std::shared_ptr<OvLoneRings> lone_rings;
+  std::shared_ptr<OvPlainOverlaps> plain_overlaps;
   OvStore store{};
   OvUniformGrid grid{};
   OvStatement program[kStatements]{};

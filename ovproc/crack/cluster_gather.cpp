@@ -90,23 +90,26 @@ std::vector<OvVertex*> ov_cluster_gather(OvWorkArea& work) {
     vertex->cluster = vertex;
     gathered.push_back(vertex);
   };
+  const OvStoreKey end = ov_store_key({-OV_GRID_NULL, OV_GRID_NULL});  // of the frame's upper ends
   OvStorePlace place = ov_index_place(ov_yskip_first_inside(work));
   const std::vector<bool> crowded = find_crowded(work, place);
   auto is_crowded = crowded.begin();
   OvVertex* last = nullptr;
   OvStoreKey last_point = 0;
-  for (; ov_index_stand(place) && !place.half()->end_mark; ++place.slot) {
-    if (place.slot == 0) fetch_halves(place.leaf->next);
+  for (; ov_index_stand(place) && place.key() < end; ++place.slot) {
+    if (work.store.has_serials && place.slot == 0) fetch_halves(place.leaf->next);
+    const bool starts_point = place.key() != last_point;
+    last_point = place.key();
+    const bool wanted = starts_point && *is_crowded++;
+    if (!wanted && !work.store.has_serials) continue;
     OvVertex* vertex = place.half()->vertex;
-    if (vertex == last) continue;
-    if (place.key() == last_point) {
-      gather(last);
+    if (wanted) {
       gather(vertex);
-    } else if (*is_crowded++) {
+    } else if (!starts_point && vertex != last) {
+      gather(last);
       gather(vertex);
     }
     last = vertex;
-    last_point = place.key();
   }
   return gathered;
 }

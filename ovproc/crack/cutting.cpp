@@ -7,8 +7,8 @@
 namespace {
 
 // The features to which new vertices on a segment belong: its own, without points.
-void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& classes) {
-  ov_classlist_copy_abs(work.pools, *sides.self, classes);
+void find_vertex_classes(OvWorkArea& work, const OvClassList& self, OvClassList& classes) {
+  ov_classlist_copy_abs(work.pools, self, classes);
   uint32_t points = 0;
   for (int32_t k = 0; k < work.params->layer_count; ++k) {
     if (work.params->layers[k].type != OvKind::point) continue;
@@ -17,21 +17,24 @@ void find_vertex_classes(OvWorkArea& work, const OvSides& sides, OvClassList& cl
   if (points) ov_classlist_remove_layers(work.pools, classes, points);
 }
 
-// The ends that a segment gets at the points inside it; answers how many. The lists are the sides'.
+// The ends that a segment gets at the points inside it; answers how many. The class record is only
+// looked at where it counts, for it lies elsewhere in memory.
 int32_t make_ends(OvWorkArea& work, const OvHalfSegment& first, const OvSplitList& points,
-                  const OvSides& sides, const OvClassList* classes, OvEnd* ends) {
+                  const OvClassList* classes, OvEnd* ends) {
   const OvVertex &from = *first.vertex, &to = *first.partner()->vertex;
   int32_t count = 0;
   for (const OvSplitPoint& point : points) {
     // A crossing can fall on an end, which stays as it is.
     if (point.at == from.at || point.at == to.at) continue;
-    ends[count++] = {
-        .at = point.at,
-        .serial = point.serial,
-        .weight = point.weight,
-        .rank = static_cast<int32_t>(point.rank),
-        .classes = classes,
-        .attrs = ov_vattr_interpolate(work, from.attrs, to.attrs, sides, point.fraction)};
+    OvEnd& end = ends[count++];
+    end = {.at = point.at,
+           .serial = point.serial,
+           .weight = point.weight,
+           .rank = static_cast<int32_t>(point.rank),
+           .classes = classes};
+    if (!from.attrs || !to.attrs) continue;
+    const OvSides sides = ov_class_record_sides(*first.segment()->classes);
+    end.attrs = ov_vattr_interpolate(work, from.attrs, to.attrs, sides, point.fraction);
   }
   return count;
 }
@@ -56,13 +59,12 @@ void ov_crack_split_segment(OvWorkArea& work, OvHalfSegment* half, const OvSplit
                             OvCrackWalk& walk) {
   OvHalfSegment* first = half->is_first() ? half : half->partner();
   walk.make_way(first);
-  const OvSides sides = ov_class_record_sides(*first->segment()->classes);
   OvClassList classes{};
-  const bool classed = work.params->markers.per_feature && sides.self;
-  if (classed) find_vertex_classes(work, sides, classes);
+  const bool classed = work.params->markers.per_feature && first->segment()->classes->self;
+  if (classed) find_vertex_classes(work, *first->segment()->classes->self, classes);
 
   OvEnd ends[OvSplitList::kRoom];
-  const int32_t count = make_ends(work, *first, points, sides, classed ? &classes : nullptr, ends);
+  const int32_t count = make_ends(work, *first, points, classed ? &classes : nullptr, ends);
   if (OvHalfSegment* upper = count == 1 ? ov_store_cut_segment(work, first, ends[0]) : nullptr) {
     walk.expect(first);
     walk.expect(upper);

@@ -8,6 +8,7 @@
 #include "ovproc/input/class_table.h"
 #include "ovproc/input/clear_rings.h"
 #include "ovproc/input/lone_rings.h"
+#include "ovproc/input/plain_overlaps.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
 #include "runtime/context.h"
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr OvRecordForm kForm = OvRecordForm::coordinates;
+constexpr std::string_view kClip = "{SEL 1; SEL 2; AND; IDL 2}";  // names the first layer alone
+
 bool wants_parentage(const OvParamBlock& params) {
   if (params.overlays_points_with_areas()) return true;
   return params.outputs.arc_refs &&
@@ -88,6 +91,19 @@ bool asks_for_lines(const OvParamBlock& params, int32_t layer) {
          !params.tiled_run && !dissolves && !params.request.RelationSet;
 }
 
+// Whether all that the run asks is what areas of two layers have in common.
+bool asks_for_common_ground(const OvParamBlock& params) {
+  const std::string_view selection = params.selection;
+  const OverlayControlData& request = params.request;
+  return params.layer_count == 2 && params.layers[0].type == OvKind::area &&
+         params.layers[1].type == OvKind::area && params.area_result && params.result_kinds == 1 &&
+         params.code_is(OV_OP_OVERLAY) && !params.markers.per_feature &&
+         (selection == "{SEL 1; SEL 2; AND}" || selection == kClip) &&
+         params.outputs.only_channels() && params.rings_needed && !params.rings_wanted &&
+         !params.tiled_run && !params.pre_overlay && !params.merge_repel_switch &&
+         !request.RelationSet && !request.TileBoundaryRefs;
+}
+
 // Segments of an outline that stands alone. They only cut lines, and name no area.
 int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
                    OvRingValues values) {
@@ -104,6 +120,7 @@ int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
 int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
+  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return 0;
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   if (const int32_t status = ov_input_read_part_classes(record)) return status;
   if (record.points.empty()) return OV_RECORD_SHORT;
@@ -126,18 +143,40 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   return ov_input_add_ring(record, 0, record.vertex_count, values);
 }
 
-int32_t find_lone_rings(OvFeatureRecord& record) {
-  OvWorkArea& work = record.work;
-  const auto rings = std::make_shared<OvLoneRings>(work);
-  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+// Shows all rings of a layer that the run will read.
+template <class Judge>
+int32_t show_rings(OvFeatureRecord& record, Judge& judge) {
+  return ov_input_each_record(record, [&]() -> int32_t {
     bool inside;
     if (const int32_t status = check_window(record, inside)) return status;
     if (!inside) return 0;
     if (const int32_t status = ov_input_read_vertices(record)) return status;
-    rings->show(record);
+    judge.show(record);
     return 0;
   });
-  if (status) return status;
+}
+
+int32_t find_plain_overlaps(OvWorkArea& work) {
+  const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
+  const auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
+  for (int32_t layer = 0; layer < 2 && !overlaps->gave_up(); ++layer) {
+    int32_t channel;
+    OvTableHeader header;
+    if (const int32_t status =
+            ov_input_open_table(work, work.params->layers[layer].source, channel, header))
+      return status;
+    OvFeatureRecord record(work, channel, layer + 1, kForm);
+    if (const int32_t status = show_rings(record, *overlaps)) return status;
+  }
+  overlaps->judge();
+  if (!overlaps->gave_up()) work.plain_overlaps = overlaps;
+  return 0;
+}
+
+int32_t find_lone_rings(OvFeatureRecord& record) {
+  OvWorkArea& work = record.work;
+  const auto rings = std::make_shared<OvLoneRings>(work);
+  if (const int32_t status = show_rings(record, *rings)) return status;
   rings->judge();
   work.lone_rings = rings;
   return 0;
@@ -156,6 +195,8 @@ int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
   layer.features += feature_shift(params);
+  if (index == 0 && asks_for_common_ground(params))
+    if (const int32_t status = find_plain_overlaps(work)) return status;
   if (asks_for_points(params, record.layer))
     work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
   if (asks_for_lines(params, record.layer))

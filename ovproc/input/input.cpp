@@ -244,6 +244,7 @@ int32_t ov_input_init_store(OvWorkArea& work) {
   work.store = store;
   work.clear_rings = nullptr;
   work.lone_rings = nullptr;
+  work.plain_overlaps = nullptr;
   if (const int32_t status = ov_tol_setup(work)) return status;
   ov_yskip_init_bones(work);
   ov_input_add_universe_frame(work);

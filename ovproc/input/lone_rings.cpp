@@ -7,7 +7,7 @@
 
 #include "ovproc/base/coords.h"
 #include "ovproc/base/store_parts.h"
-#include "ovproc/input/ring_tests.h"
+#include "ovproc/input/ring_cells.h"
 
 namespace {
 
@@ -15,11 +15,6 @@ namespace {
 // for each segment that it reads, so that nothing is lost where the search gives up.
 constexpr std::size_t kMostVertices = 300;
 constexpr int64_t kLooksPerSegment = 25;
-constexpr int32_t kMostCells = 64;  // of a ring
-
-OvBox box_of(const OvPoint& a, const OvPoint& b) {
-  return {std::min(a.x, b.x), std::max(a.x, b.x), std::min(a.y, b.y), std::max(a.y, b.y)};
-}
 
 // In the plane, seen from A.
 OvCoord between(const OvPoint& a, const OvPoint& b) {
@@ -32,89 +27,11 @@ double share_before(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
   return (to_place.x * way.x + to_place.y * way.y) / (way.x * way.x + way.y * way.y);
 }
 
-// The same for the place where the way crosses that from C to D.
-double share_before_crossing(const OvPoint& a, const OvPoint& b, const OvPoint& c,
-                             const OvPoint& d) {
-  const OvCoord way = between(a, b), across = between(c, d), to_c = between(a, c);
-  return (to_c.x * across.y - to_c.y * across.x) / (way.x * across.y - way.y * across.x);
-}
-
 }  // namespace
 
-// What lies in the cells of a grid that has about one for each ring.
-class OvLoneRings::Cells {
- public:
-  Cells(const std::vector<Ring>& rings, int64_t margin) : margin_(static_cast<double>(margin)) {
-    OvBox all = rings.front().box;
-    for (const Ring& ring : rings) all = all.united(ring.box);
-    const auto side = std::min(static_cast<int32_t>(std::sqrt(rings.size())) + 1, 4000);
-    grid_.columns = grid_.rows = side;
-    grid_.x_spacing = std::max((all.xmax - all.xmin) / side, 4 * margin) + 1;
-    grid_.y_spacing = std::max((all.ymax - all.ymin) / side, 4 * margin) + 1;
-    grid_.x_offset = grid_.x_spacing - all.xmin;
-    grid_.y_offset = grid_.y_spacing - all.ymin;
-    newest_ring_.assign(static_cast<std::size_t>(side) * side, kNone);
-    newest_line_ = newest_ring_;
-  }
-
-  std::size_t at(const OvPoint& point) const { return number(ov_ugrid_cell(grid_, point)); }
-
-  // Empty for a box that meets too many.
-  const std::vector<std::size_t>& in(const OvBox& box) {
-    found_.clear();
-    const OvCell low = ov_ugrid_cell(grid_, {box.xmin, box.ymin});
-    const OvCell high = ov_ugrid_cell(grid_, {box.xmax, box.ymax});
-    if ((high.row - low.row + 1) * (high.column - low.column + 1) > kMostCells) return found_;
-    for (uint16_t row = low.row; row <= high.row; ++row)
-      for (uint16_t column = low.column; column <= high.column; ++column)
-        found_.push_back(number({column, row}));
-    return found_;
-  }
-  const std::vector<std::size_t>& along(const Line& line) {
-    ov_ugrid_corridor(grid_, line.from, line.to, margin_, corridor_);
-    found_.clear();
-    for (const OvCell& cell : corridor_) found_.push_back(number(cell));
-    return found_;
-  }
-
-  void add_ring(std::size_t cell, int32_t ring) { add(newest_ring_[cell], ring); }
-  void add_line(std::size_t cell, int32_t line) { add(newest_line_[cell], line); }
-
-  // Visit those of a cell until one answers true; answer whether it did.
-  template <class Visit>
-  bool any_ring(std::size_t cell, Visit visit) const {
-    return any(newest_ring_[cell], visit);
-  }
-  template <class Visit>
-  bool any_line(std::size_t cell, Visit visit) const {
-    return any(newest_line_[cell], visit);
-  }
-
- private:
-  struct Entry {
-    int32_t item, older;
-  };
-
-  std::size_t number(const OvCell& cell) const {
-    return (cell.row - std::size_t{1}) * grid_.columns + cell.column - 1;
-  }
-  void add(int32_t& newest, int32_t item) {
-    entries_.push_back({item, newest});
-    newest = static_cast<int32_t>(entries_.size()) - 1;
-  }
-  template <class Visit>
-  bool any(int32_t newest, Visit visit) const {
-    for (int32_t k = newest; k != kNone; k = entries_[k].older)
-      if (visit(entries_[k].item)) return true;
-    return false;
-  }
-
-  const double margin_;
-  OvUniformGrid grid_{};
-  std::vector<int32_t> newest_ring_, newest_line_;
-  std::vector<Entry> entries_;
-  std::vector<OvCell> corridor_;
-  std::vector<std::size_t> found_;
+struct OvLoneRings::Cells : OvRingCells {
+  using OvRingCells::OvRingCells;
+  OvCellItems rings{*this}, lines{*this};
 };
 
 OvLoneRings::OvLoneRings(OvWorkArea& work)
@@ -122,7 +39,7 @@ OvLoneRings::OvLoneRings(OvWorkArea& work)
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first()) continue;
-    lines_.push_back({half, half->at(), half->partner()->at()});
+    lines_.push_back({half, {half->at(), half->partner()->at()}});
     half->segment()->number = static_cast<uint32_t>(lines_.size());
   }
 }
@@ -134,8 +51,8 @@ void OvLoneRings::show(const OvFeatureRecord& record) {
   });
   if (!is_readable_) return;
 
-  OvBox box = box_of(ring[0], ring[0]);
-  for (const OvPoint& at : ring) box = box.united(box_of(at, at));
+  OvBox box = OvWay{ring[0], ring[0]}.box();
+  for (const OvPoint& at : ring) box = box.united(OvWay{at, at}.box());
   // What its vertices or parts carry would have to go to the lines.
   const bool is_bare = record.attr_items == 0 && record.part_entries == 0;
   rings_.push_back(
@@ -153,7 +70,9 @@ void OvLoneRings::judge() {
   if (!is_readable_ || rings_.empty() || lines_.empty()) return give_up();
   crossed_.resize(vertices_.size());
   looks_left_ = kLooksPerSegment * std::ssize(vertices_);
-  Cells cells(rings_, margin_);
+  OvBox extent = rings_.front().box;
+  for (const Ring& ring : rings_) extent = extent.united(ring.box);
+  Cells cells(extent, rings_.size(), margin_);
   part_rings(cells);
   cross_rings(cells);
   for (const Crossing& crossing : crossings_) {
@@ -188,8 +107,8 @@ void OvLoneRings::part_rings(Cells& cells) {
     Ring& ring = rings_[k];
     const std::vector<std::size_t>& own = cells.in(ring.box);
     for (const std::size_t cell : own) {
-      cells.any_ring(cell, [&](int32_t other) { return part(ring, rings_[other]); });
-      cells.add_ring(cell, k);
+      cells.rings.any(cell, [&](int32_t other) { return part(ring, rings_[other]); });
+      cells.rings.add(cell, k);
     }
     if (!own.empty()) continue;
     for (int32_t other = 0; other < std::ssize(rings_) && looks_left_ >= 0; ++other)
@@ -202,31 +121,31 @@ bool OvLoneRings::lie_apart(const Ring& a, const Ring& b) {
   if (!a.box.meets(b.box)) return true;
   if (std::max(a.last - a.first, b.last - b.first) > kMostVertices) return false;
   look((a.last - a.first + b.last - b.first) / 4);  // a look at a box is a short one
-  for (std::size_t i = a.first + 1; i <= a.last; ++i) {
-    const Line own{nullptr, vertices_[i - 1], vertices_[i]};
-    const OvBox near = box_of(own.from, own.to).grown(margin_);
+  const std::span<const OvPoint> ring = vertices_of(a), other = vertices_of(b);
+  for (std::size_t i = 1; i < ring.size(); ++i) {
+    const OvWay own = ov_way(ring, i);
+    const OvBox near = own.box().grown(margin_);
     if (!near.meets(b.box)) continue;
     look((b.last - b.first) / 4);
-    for (std::size_t k = b.first + 1; k <= b.last; ++k)
-      if (near.meets(box_of(vertices_[k - 1], vertices_[k])) &&
-          !keeps_away(own, vertices_[k - 1], vertices_[k]))
+    for (std::size_t k = 1; k < other.size(); ++k)
+      if (near.meets(ov_way(other, k).box()) && !ov_keep_apart(own, ov_way(other, k), margin_))
         return false;
   }
-  return !count_turns(a, vertices_[b.first]) && !count_turns(b, vertices_[a.first]);
+  return !count_turns(a, other[0]) && !count_turns(b, ring[0]);
 }
 
 void OvLoneRings::cross_rings(Cells& cells) {
   std::vector<int32_t> last_line(rings_.size(), kNone);
   for (int32_t k = 0; k < std::ssize(lines_) && looks_left_ >= 0; ++k) {
-    const OvBox box = box_of(lines_[k].from, lines_[k].to);
-    for (const std::size_t cell : cells.along(lines_[k])) {
-      cells.any_ring(cell, [&](int32_t ring) {
+    const OvWay way = lines_[k].way;
+    for (const std::size_t cell : cells.along(way)) {
+      cells.rings.any(cell, [&](int32_t ring) {
         look();
         const bool is_new = std::exchange(last_line[ring], k) != k;
-        if (is_new && rings_[ring].is_lone && rings_[ring].box.meets(box)) cross(k, ring);
+        if (is_new && rings_[ring].is_lone && rings_[ring].box.meets(way.box())) cross(k, ring);
         return looks_left_ < 0;
       });
-      cells.add_line(cell, k);
+      cells.lines.add(cell, k);
     }
   }
 }
@@ -236,67 +155,37 @@ void OvLoneRings::cross(int32_t line_number, int32_t ring_number) {
   Line& line = lines_[line_number];
   Ring& ring = rings_[ring_number];
   look(ring.last - ring.first);
-  const OvBox near = box_of(line.from, line.to).grown(margin_);
+  const OvBox near = line.way.box().grown(margin_);
   for (std::size_t i = ring.first + 1; i <= ring.last; ++i) {
-    const OvPoint &a = vertices_[i - 1], &b = vertices_[i];
-    if (!near.meets(box_of(a, b))) continue;
-    ring.is_lone = meets_plainly(line, a, b);
+    const OvWay way{vertices_[i - 1], vertices_[i]};
+    if (!near.meets(way.box())) continue;
+    ring.is_lone = ov_meet_plainly(line.way, way, margin_);
     if (!ring.is_lone) return;
-    const int32_t before = ov_orientation(line.from, a, b), behind = ov_orientation(line.to, a, b);
-    if (before == behind ||
-        ov_orientation(a, line.from, line.to) == ov_orientation(b, line.from, line.to))
-      continue;
-    const double along = share_before_crossing(line.from, line.to, a, b);
-    const OvCoord way = between(line.from, line.to);
-    const OvPoint at{line.from.x + std::llround(along * way.x),
-                     line.from.y + std::llround(along * way.y)};
-    crossings_.push_back({line_number, ring_number, i, at, along, -behind});
+    if (!ov_cross(line.way, way)) continue;
+    const double along = ov_share_before_crossing(line.way, way);
+    crossings_.push_back({line_number, ring_number, i, ov_point_along(line.way, along), along,
+                          -ov_orientation(line.way.to, way.from, way.to)});
     crossed_[i] = true;
   }
-  if (const int32_t turns = count_turns(ring, line.from)) {
+  if (const int32_t turns = count_turns(ring, line.way.from)) {
     line.ring = ring_number;
     line.turns = turns;
   }
 }
 
-// Whether a line crosses a segment far from the ends of both, or keeps away from it.
-bool OvLoneRings::meets_plainly(const Line& line, const OvPoint& a, const OvPoint& b) const {
-  return !ov_lies_near(a, line.from, line.to, margin_) &&
-         !ov_lies_near(b, line.from, line.to, margin_) && !ov_lies_near(line.from, a, b, margin_) &&
-         !ov_lies_near(line.to, a, b, margin_);
-}
-
-bool OvLoneRings::keeps_away(const Line& line, const OvPoint& a, const OvPoint& b) const {
-  return meets_plainly(line, a, b) &&
-         (ov_orientation(a, line.from, line.to) == ov_orientation(b, line.from, line.to) ||
-          ov_orientation(line.from, a, b) == ov_orientation(line.to, a, b));
-}
-
 // Where other lines come near a crossing, vertices may merge, and short pieces lie between them.
 bool OvLoneRings::comes_near_another(const Cells& cells, const Crossing& crossing) const {
-  return cells.any_line(cells.at(crossing.at), [&](int32_t line) {
-    return line != crossing.line &&
-           ov_lies_near(crossing.at, lines_[line].from, lines_[line].to, margin_);
+  return cells.lines.any(cells.at(crossing.at), [&](int32_t line) {
+    return line != crossing.line && lines_[line].way.comes_near(crossing.at, margin_);
   });
 }
 
-// Whether other segments of a ring come near one that is crossed, and so could move it. Those next
-// to it may only lead away.
+// Whether other segments of a ring come near one that is crossed, and so could move it.
 bool OvLoneRings::comes_near_itself(const Ring& ring) {
   for (std::size_t i = ring.first + 1; i <= ring.last; ++i) {
     if (!crossed_[i]) continue;
     look(ring.last - ring.first);
-    const Line own{nullptr, vertices_[i - 1], vertices_[i]};
-    const OvBox near = box_of(own.from, own.to).grown(margin_);
-    for (std::size_t k = ring.first + 1; k <= ring.last; ++k) {
-      const OvPoint &a = vertices_[k - 1], &b = vertices_[k];
-      if (k == i || !near.meets(box_of(a, b))) continue;
-      const bool leads_away = a == own.to
-                                  ? b != own.from && !ov_lies_near(b, own.from, own.to, margin_)
-                              : b == own.from ? !ov_lies_near(a, own.from, own.to, margin_)
-                                              : keeps_away(own, a, b);
-      if (!leads_away) return true;
-    }
+    if (ov_ring_comes_near(vertices_of(ring), i - ring.first, margin_)) return true;
   }
   return false;
 }
@@ -319,7 +208,7 @@ bool OvLoneRings::follow_lines() {
       ring = crossing.ring;
       turns = crossing.turns += turns;
     }
-    if (ring != kNone && count_turns(rings_[ring], line.to) != turns) return false;
+    if (ring != kNone && count_turns(rings_[ring], line.way.to) != turns) return false;
   }
   return true;
 }
@@ -353,13 +242,12 @@ bool OvLoneRings::cut(Line& line, const Crossing& crossing) {
   return rest;
 }
 
-// How often a ring runs clockwise around a place that does not lie on it.
 int32_t OvLoneRings::count_turns(const Ring& ring, const OvPoint& at) const {
-  if (!ring.box.holds(at)) return 0;
-  int32_t turns = 0;
-  for (std::size_t i = ring.first + 1; i <= ring.last; ++i)
-    turns += ov_turns_of(at, vertices_[i - 1], vertices_[i]);
-  return turns;
+  return ring.box.holds(at) ? ov_turns_around(vertices_of(ring), at) : 0;
+}
+
+std::span<const OvPoint> OvLoneRings::vertices_of(const Ring& ring) const {
+  return {&vertices_[ring.first], ring.last - ring.first + 1};
 }
 
 bool OvLoneRings::next_is_lone(std::vector<int32_t>& needed) {
@@ -382,7 +270,7 @@ OvClassKey OvLoneRings::area_around(const OvHalfSegment& piece) const {
   if (begin != end) {
     const OvPoint &a = piece.at(), &b = piece.partner()->at();
     const double share =
-        share_before({a.x + (b.x - a.x) / 2, a.y + (b.y - a.y) / 2}, line.from, line.to);
+        share_before({a.x + (b.x - a.x) / 2, a.y + (b.y - a.y) / 2}, line.way.from, line.way.to);
     const auto next = std::ranges::upper_bound(begin, end, share, {}, &Crossing::along);
     if (next != begin) ring = std::prev(next)->turns ? std::prev(next)->ring : kNone;
   }

@@ -4,9 +4,11 @@
 // lines cross them plainly or not at all. The lines are cut there beforehand. Which of their pieces
 // lie in the area shows by how far along its line each piece lies.
 
+#include <span>
 #include <vector>
 
 #include "ovproc/input/feature_record.h"
+#include "ovproc/input/ring_tests.h"
 
 class OvLoneRings {
  public:
@@ -30,7 +32,7 @@ class OvLoneRings {
 
   struct Line {
     OvHalfSegment* piece;  // the last that was cut off, and before that all of it
-    OvPoint from, to;
+    OvWay way;
     int32_t ring = kNone, turns = 0;  // the one around its start, and how often clockwise
     std::size_t crossings = 0;        // the number of the first one
   };
@@ -49,20 +51,19 @@ class OvLoneRings {
     double along;   // which share of the line lies before it
     int32_t turns;  // of the ring around what lies behind it; at first only how many more
   };
-  class Cells;
+  struct Cells;
 
   void part_rings(Cells& cells);
   bool lie_apart(const Ring& a, const Ring& b);
   void cross_rings(Cells& cells);
   void cross(int32_t line, int32_t ring);
-  bool meets_plainly(const Line& line, const OvPoint& a, const OvPoint& b) const;
-  bool keeps_away(const Line& line, const OvPoint& a, const OvPoint& b) const;
   bool comes_near_another(const Cells& cells, const Crossing& crossing) const;
   bool comes_near_itself(const Ring& ring);
   bool follow_lines();
   void cut_lines();
   bool cut(Line& line, const Crossing& crossing);
   int32_t count_turns(const Ring& ring, const OvPoint& at) const;
+  std::span<const OvPoint> vertices_of(const Ring& ring) const;
   void look(std::size_t count = 1);
   void give_up();
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "ovproc/base/geometry.h"
 #include "ovproc/base/nearest.h"
@@ -29,6 +30,64 @@ inline bool ov_lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, 
   const OvCoord nearest = ov_nearest_on_segment(kPlace, seen_from_place(a), seen_from_place(b));
   return ov_squared_distance(nearest, kPlace) <= std::pow(static_cast<double>(distance), 2);
 }
+
+// From one vertex of a line or ring to the next.
+struct OvWay {
+  OvPoint from, to;
+
+  OvBox box() const {
+    const auto [left, right] = std::minmax(from.x, to.x);
+    const auto [low, high] = std::minmax(from.y, to.y);
+    return {left, right, low, high};
+  }
+  bool comes_near(const OvPoint& at, int64_t distance) const {
+    return ov_lies_near(at, from, to, distance);
+  }
+};
+
+inline bool ov_cross(const OvWay& a, const OvWay& b) {
+  return ov_orientation(a.from, b.from, b.to) != ov_orientation(a.to, b.from, b.to) &&
+         ov_orientation(b.from, a.from, a.to) != ov_orientation(b.to, a.from, a.to);
+}
+
+// Where two ways cross: which share of the first lies before that place.
+inline double ov_share_before_crossing(const OvWay& a, const OvWay& b) {
+  const auto between = [](const OvPoint& from, const OvPoint& to) {
+    return OvCoord{static_cast<double>(to.x - from.x), static_cast<double>(to.y - from.y)};
+  };
+  const OvCoord way = between(a.from, a.to), across = between(b.from, b.to),
+                to_b = between(a.from, b.from);
+  return (to_b.x * across.y - to_b.y * across.x) / (way.x * across.y - way.y * across.x);
+}
+
+inline OvPoint ov_point_along(const OvWay& way, double share) {
+  return {way.from.x + std::llround(share * static_cast<double>(way.to.x - way.from.x)),
+          way.from.y + std::llround(share * static_cast<double>(way.to.y - way.from.y))};
+}
+
+// Whether two ways cross far from the ends of both, or keep away from each other.
+inline bool ov_meet_plainly(const OvWay& a, const OvWay& b, int64_t distance) {
+  return !a.comes_near(b.from, distance) && !a.comes_near(b.to, distance) &&
+         !b.comes_near(a.from, distance) && !b.comes_near(a.to, distance);
+}
+inline bool ov_keep_apart(const OvWay& a, const OvWay& b, int64_t distance) {
+  return ov_meet_plainly(a, b, distance) && !ov_cross(a, b);
+}
+
+// The last vertex of a ring repeats the first: its ways count from 1.
+inline OvWay ov_way(std::span<const OvPoint> ring, std::size_t number) {
+  return {ring[number - 1], ring[number]};
+}
+
+// How often a ring runs clockwise around a place that does not lie on it.
+inline int32_t ov_turns_around(std::span<const OvPoint> ring, const OvPoint& at) {
+  int32_t turns = 0;
+  for (std::size_t i = 1; i < ring.size(); ++i) turns += ov_turns_of(at, ring[i - 1], ring[i]);
+  return turns;
+}
+
+// Whether other ways of a ring come near one of them. Those next to it may only lead away.
+bool ov_ring_comes_near(std::span<const OvPoint> ring, std::size_t number, int64_t distance);
 
 // As KN_RecordPool_Count, for many tests at once.
 inline void ov_count_tests(KN_PoolSet& pools, int64_t count) {

@@ -34,12 +34,14 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
   without_area_ = along_line_ = on_wrong_side_ = false;
   const bool has_sources = !plan_.region_mode && !plan_.region_borders &&
                            !(is_outside && ov_outside_is_polygon(params_));
+  // Only then are the class records read, which lie elsewhere in memory.
+  const bool judges_boundary = plan_.arc_references && (plan_.one_sided || plan_.area_source_check);
   for (const OvRing& ring : rings) {
     const OvHalfSegment* half = ring.start;
     do {
       const OvSegmentRecord& segment = *half->segment();
-      const OvClassList* boundary = segment.classes->self;
-      if (plan_.arc_references && boundary) look_along(*boundary, !half->is_first());
+      if (judges_boundary && segment.classes->self)
+        look_along(*segment.classes->self, !half->is_first());
       // The features right of a segment are the polygon's own, unless only its left was selected.
       if (has_sources && half->is_first() && segment.kind == kPlainSegment) look_inside(segment);
       half = ov_ring_next(half);

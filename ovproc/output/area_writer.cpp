@@ -4,6 +4,7 @@
 #include <span>
 
 #include "ovproc/base/exchange.h"
+#include "ovproc/input/plain_overlaps.h"
 #include "ovproc/input/readers.h"
 #include "ovproc/input/source_tally.h"
 #include "ovproc/output/area_sources.h"
@@ -33,6 +34,7 @@ class AreaWriter {
 
  private:
   int32_t write_polygon(std::span<const OvRing> rings, bool is_outside);
+  int32_t write_spared(const OvPoint* before);
   int32_t write_references(int32_t number);
   int32_t write_reference(int32_t number, int32_t layer, int32_t feature);
   int32_t write_to_files(int32_t polygon);
@@ -45,6 +47,8 @@ class AreaWriter {
   OvRegionBorders borders_;
   OvRingWriter rings_;
   int32_t polygon_shapes_ = 0;
+  int32_t last_polygon_ = 0;
+  int32_t spared_ = 0;  // polygons so far that the structure does not know
 };
 
 void AreaWriter::begin() {
@@ -63,7 +67,7 @@ int32_t AreaWriter::write_polygons() {
   // Lines that enclose nothing are arcs of a coverage all the same.
   const bool only_lines =
       plan_.coverage && ov_outside_is_polygon(params_) && !polygons.outside.empty();
-  if (polygons.count == 0 && !only_lines) {
+  if (polygons.count == 0 && !only_lines && !work_.plain_overlaps) {
     if (ov_logging(work_)) KN_Log_Print(work_.log, "No output\n");
     // A coverage always has a polygon 1, here one without arcs.
     return plan_.coverage ? ov_exchange.Coverage_Write_Polygon(work_, 1) : 0;
@@ -74,9 +78,11 @@ int32_t AreaWriter::write_polygons() {
   const std::span<const OvRing> rings = polygons.rings;
   for (std::size_t first = 0, last = 0; first < rings.size(); first = last) {
     while (last < rings.size() && rings[last].polygon == rings[first].polygon) ++last;
+    if (const int32_t status = write_spared(&rings[first].start->at())) return status;
     if (const int32_t status = write_polygon(rings.subspan(first, last - first), false))
       return status;
   }
+  if (const int32_t status = write_spared(nullptr)) return status;
   if (ov_logging(work_)) KN_Log_Print(work_.log, "  Void polygons: %d\n", polygons.voids);
   if (params_.has_labels()) ov_structure_label_unselected(work_);
   return 0;
@@ -98,7 +104,7 @@ int32_t AreaWriter::finish() {
 int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
   if (rings.empty()) return OV_POLYGON_EMPTY;
   KN_RecordPool_Poll(work_.pools);
-  const int32_t polygon = rings.front().polygon;
+  const int32_t polygon = last_polygon_ = rings.front().polygon + spared_;
   // Ring 1 is left to a border around all.
   if (polygon == 1 && work_.numbers.rings == 0) work_.numbers.rings = 1;
   sources_.examine(rings, polygon, is_outside);
@@ -112,6 +118,30 @@ int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside
   if (const int32_t status = write_references(number)) return status;
   if (const int32_t status = write_to_files(polygon)) return status;
   return plan_.channels ? write_record() : 0;
+}
+
+// What spared areas have in common with others, as far as its tops lie before that of a polygon.
+int32_t AreaWriter::write_spared(const OvPoint* before) {
+  if (!work_.plain_overlaps) return 0;
+  const OvPlainOverlaps& spared = *work_.plain_overlaps;
+  while (spared_ < std::ssize(spared.polygons())) {
+    const OvPlainOverlaps::Polygon& polygon = spared.polygons()[spared_];
+    const std::span<const OvPoint> outline = spared.outline(polygon);
+    if (before && !ov_point_before(outline.front(), *before)) break;
+    KN_RecordPool_Poll(work_.pools);
+    for (const OvPoint& at : outline)
+      if (const int32_t status =
+              ov_output_add_vertex(work_, OvSlot::polygon, &at == outline.data(), {.at = at}))
+        return status;
+    ++spared_;
+    ++last_polygon_;
+    for (const OvClassKey area : spared.sources(polygon))
+      if (const int32_t status =
+              write_reference(last_polygon_, ov_key_layer(area), ov_key_feature(area)))
+        return status;
+    if (const int32_t status = ov_output_write_record(work_, OvSlot::polygon)) return status;
+  }
+  return 0;
 }
 
 int32_t AreaWriter::write_references(int32_t number) {

@@ -139,8 +139,9 @@ int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
 }
 
 void OvRingWriter::note_features(const OvHalfSegment& half) {
+  if (!plan_.chain_sources) return;
   const OvClassList* features = half.segment()->classes->self;
-  if (!plan_.chain_sources || !features || features == last_features_) return;
+  if (!features || features == last_features_) return;
   last_features_ = features;
   features_.add(*features, !half.is_first());
   if (plan_.area_source_check) without_area_ |= !ov_belongs_to_area(params_, *features);

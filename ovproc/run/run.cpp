@@ -286,12 +286,7 @@ int32_t process(Run& run) {
 
 // Some operations of the engine leave nothing but records in channels.
 int32_t check_outputs(const OvParamBlock& params) {
-  const OvOutputs& out = params.outputs;
-  const bool writes_files = !out.channels || out.point_shapefile || out.line_shapefile ||
-                            out.area_shapefile || out.multipoint_shapefile || out.coverage ||
-                            out.database || out.par || out.lpr || out.npr || out.cx || out.pc ||
-                            out.px || out.ct;
-  return params.result_kinds == 0 && writes_files ? OV_OUTPUT_TYPE : 0;
+  return params.result_kinds == 0 && !params.outputs.only_channels() ? OV_OUTPUT_TYPE : 0;
 }
 
 // What the input stage's run over the layers' boxes needs.

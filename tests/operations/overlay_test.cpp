@@ -283,6 +283,67 @@ TEST(LineOverlayLaws, PiecesAreTheSameWhicheverOutlinesTheRunReads) {
   }
 }
 
+// The same for areas, of which a run may leave out those that others cross plainly.
+TEST(AreaOverlayLaws, ResultsAreTheSameWhicheverOutlinesTheRunReads) {
+  std::mt19937 random(2);
+  const auto draw_number = [&random](double low, double high) {
+    return std::uniform_real_distribution(low, high)(random);
+  };
+  const auto overlaid = [](const dense::Graph& data, KN_OPTION type, KN_OPTION parts) {
+    dense::Session session(data);
+    EXPECT_EQ(KN_Areas_Overlay_With_Areas(nullptr, session.open(0), session.open(1),
+                                          session.open(2), type, kPlanar, KN_OPTION_DEFAULT, parts),
+              KN_OK);
+    std::vector<std::pair<std::string, memory_host::Shape>> found;
+    for (const auto& [id, piece] : session.classes[2]->features) {
+      const std::string drawn = draw(piece);
+      found.emplace_back(std::to_string(id) + ' ' + drawn.substr(0, drawn.find(' ')),
+                         memory_host::read_shape(piece.shape.data()));
+    }
+    return found;
+  };
+  for (int32_t round = 0; round < 25; ++round) {
+    dense::Graph data{{{KN_CLASS_AREAS}, {KN_CLASS_AREAS}, {KN_CLASS_AREAS}}};
+    data.extent = {-50, -50, 200, 200};
+    for (int32_t k = 0; k < 50; ++k) {
+      // Some overlap others of their layer, hold them, or have a hole or a second part.
+      const double x = k / 2 % 5 * 20 + draw_number(0, 9), y = k / 10 * 20 + draw_number(0, 9);
+      const double size = draw_number(2, k % 12 ? 11 : 30);
+      dense::Shape area{Geometry::polygon, {{}}};
+      const int32_t corners = 3 + k % 7;
+      for (int32_t i = 0; i < corners; ++i) {
+        const double angle = -2 * M_PI * i / corners, reach = i % 2 ? size : size / 3;
+        area.parts[0].push_back({x + reach * std::cos(angle), y + reach * std::sin(angle)});
+      }
+      area.parts[0].push_back(area.parts[0][0]);
+      if (k % 10 == 0) area.parts.push_back(box(x + 40, y, x + 43, y + 5));
+      data.layers[k % 2].shapes.push_back(area);
+    }
+    dense::Graph with_heights = data;
+    for (dense::Shape& area : with_heights.layers[1].shapes) area.has_z = true;
+    for (dense::Shape& area : with_heights.layers[0].shapes) area.has_z = true;
+    for (const KN_OPTION type : {KN_OPTION_INTERSECTION, KN_OPTION_CLIP}) {
+      for (const KN_OPTION parts : {kSingle, kMulti}) {
+        const auto found = overlaid(data, type, parts);
+        const auto expected = overlaid(with_heights, type, parts);
+        ASSERT_GT(found.size(), 10u);
+        ASSERT_EQ(found.size(), expected.size());
+        for (std::size_t i = 0; i < found.size(); ++i) {
+          const auto& [rows, shape] = found[i];
+          EXPECT_EQ(rows, expected[i].first);
+          ASSERT_EQ(shape.parts.size(), expected[i].second.parts.size()) << rows;
+          for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+            const Part &ring = shape.parts[part], &same = expected[i].second.parts[part];
+            ASSERT_EQ(ring.size(), same.size()) << rows;
+            for (std::size_t k = 0; k < ring.size(); ++k)
+              ASSERT_LT(std::hypot(ring[k].x - same[k].x, ring[k].y - same[k].y), 0.003) << rows;
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST_F(OverlayTest, ClosesInputAndOverlayOnFailure) {
   struct Case {
     KN_OPTION type, planarity, gaps, parts;
