@@ -143,31 +143,44 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   return ov_input_add_ring(record, 0, record.vertex_count, values);
 }
 
-// Shows all rings of a layer that the run will read.
+// Shows the rings of a layer that the run will read, up to so many vertices.
 template <class Judge>
-int32_t show_rings(OvFeatureRecord& record, Judge& judge) {
-  return ov_input_each_record(record, [&]() -> int32_t {
+int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX) {
+  constexpr int32_t kEnough = -1;
+  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
     bool inside;
     if (const int32_t status = check_window(record, inside)) return status;
     if (!inside) return 0;
     if (const int32_t status = ov_input_read_vertices(record)) return status;
     judge.show(record);
-    return 0;
+    most -= record.vertex_count;
+    return most > 0 ? 0 : kEnough;
   });
+  return status == kEnough ? 0 : status;
 }
 
-int32_t find_plain_overlaps(OvWorkArea& work) {
-  const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
-  const auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
-  for (int32_t layer = 0; layer < 2 && !overlaps->gave_up(); ++layer) {
+int32_t show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most) {
+  for (int32_t layer = 0; layer < 2 && !overlaps.gave_up(); ++layer) {
     int32_t channel;
     OvTableHeader header;
     if (const int32_t status =
             ov_input_open_table(work, work.params->layers[layer].source, channel, header))
       return status;
     OvFeatureRecord record(work, channel, layer + 1, kForm);
-    if (const int32_t status = show_rings(record, *overlaps)) return status;
+    if (const int32_t status = show_rings(record, overlaps, most)) return status;
   }
+  return 0;
+}
+
+// A part of each layer tells whether the search pays.
+int32_t find_plain_overlaps(OvWorkArea& work) {
+  constexpr int64_t kSample = 20'000;
+  const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
+  OvPlainOverlaps sample(work, layers_named);
+  if (const int32_t status = show_both_layers(work, sample, kSample)) return status;
+  if (!sample.pays()) return 0;
+  const auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
+  if (const int32_t status = show_both_layers(work, *overlaps, INT64_MAX)) return status;
   overlaps->judge();
   if (!overlaps->gave_up()) work.plain_overlaps = overlaps;
   return 0;

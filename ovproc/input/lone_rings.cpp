@@ -185,7 +185,15 @@ bool OvLoneRings::comes_near_itself(const Ring& ring) {
   for (std::size_t i = ring.first + 1; i <= ring.last; ++i) {
     if (!crossed_[i]) continue;
     look(ring.last - ring.first);
-    if (ov_ring_comes_near(vertices_of(ring), i - ring.first, margin_)) return true;
+    const std::span<const OvPoint> points = vertices_of(ring);
+    const OvWay own = ov_way(points, i - ring.first);
+    const OvBox near = own.box().grown(margin_);
+    for (std::size_t k = 1; k < points.size(); ++k) {
+      const OvWay other = ov_way(points, k);
+      if (k != i - ring.first && near.meets(other.box()) &&
+          !ov_parts_keep_apart(own, other, margin_))
+        return true;
+    }
   }
   return false;
 }

@@ -10,14 +10,10 @@
 
 namespace {
 
-// Each ring that comes by looks at all of another's segments. A run takes longer than so many looks
-// for each segment that it reads, so that nothing is lost where the search gives up.
-constexpr std::size_t kMostVertices = 300;
-constexpr int64_t kLooksPerSegment = 25;
+// A run takes longer than so many looks at a box for each segment that it reads, so that nothing is
+// lost where the search gives up.
+constexpr int64_t kLooksPerSegment = 100;
 constexpr int64_t kLooksAtFirst = 1'000'000;
-
-// So many rings of the first layer tell whether its areas adjoin, as parcels do.
-constexpr std::size_t kSample = 1000;
 
 // Twice the ground within a ring that runs clockwise.
 double ground_of(std::span<const OvPoint> ring) {
@@ -32,6 +28,48 @@ double ground_of(std::span<const OvPoint> ring) {
 }
 
 }  // namespace
+
+// Finds the rings whose boxes meet, each once.
+class OvPlainOverlaps::Neighbours {
+ public:
+  Neighbours(const OvBox& extent, std::vector<Ring>& rings, int64_t margin)
+      : rings_(rings),
+        cells_(extent, rings.size(), margin),
+        cells_left_(static_cast<int32_t>(kCellsPerRing * rings.size() + cells_.count())),
+        last_met_(rings.size()) {}
+
+  // False when the ring is too large for the cells.
+  bool add(const Ring& ring) {
+    const std::vector<std::size_t>& cells = cells_.in(ring.box, cells_left_);
+    cells_left_ -= static_cast<int32_t>(cells.size());
+    for (const std::size_t cell : cells)
+      of_layer_[ring.layer()].add(cell, static_cast<int32_t>(&ring - rings_.data()));
+    return !cells.empty();
+  }
+
+  // Visits those of a layer that were added before, until one answers false.
+  template <class Visit>
+  void each(const Ring& ring, int32_t layer, Visit visit) {
+    ++turn_;
+    for (const std::size_t cell : cells_.in(ring.box, static_cast<int32_t>(cells_.count()))) {
+      const bool ends = of_layer_[layer].any(cell, [&](int32_t number) {
+        return std::exchange(last_met_[number], turn_) != turn_ &&
+               rings_[number].box.meets(ring.box) && !visit(rings_[number]);
+      });
+      if (ends) return;
+    }
+  }
+
+ private:
+  static constexpr std::size_t kCellsPerRing = 16;
+
+  std::vector<Ring>& rings_;
+  OvRingCells cells_;
+  OvCellItems of_layer_[2] = {OvCellItems(cells_), OvCellItems(cells_)};
+  int32_t cells_left_;
+  std::vector<int32_t> last_met_;  // in which turn
+  int32_t turn_ = 0;
+};
 
 OvPlainOverlaps::OvPlainOverlaps(OvWorkArea& work, int32_t layers_named)
     : work_(work),
@@ -52,149 +90,175 @@ void OvPlainOverlaps::show(const OvFeatureRecord& record) {
   if (is_next_part) rings_.back().is_firm = false;
   OvBox box = OvWay{ring[0], ring[0]}.box();
   for (const OvPoint& at : ring) box = box.united(OvWay{at, at}.box());
-  rings_.push_back({vertices_.size(), vertices_.size(), box.grown(margin_), area, false});
-  // What is too large for the search is left to the run: too much of it, and the search does not
-  // pay.
-  const bool fits = ring.size() <= kMostVertices && ring.front() == ring.back();
-  looks_left_ += (fits ? kLooksPerSegment : -kLooksPerSegment) * std::ssize(ring);
-  if (fits) {
-    vertices_.insert(vertices_.end(), ring.begin(), ring.end());
-    rings_.back().end = vertices_.size();
-    const bool is_bare = record.attr_items == 0 && record.part_entries == 0;
-    rings_.back().is_firm =
-        is_bare && !is_next_part && ground_of(ring) > 0 && !comes_near_itself(ring);
-  }
+  const bool is_bare =
+      record.attr_items == 0 && record.part_entries == 0 && ring.front() == ring.back();
+  rings_.push_back({.number = vertices_.add(ring),
+                    .box = box.grown(margin_),
+                    .area = area,
+                    .is_bare = is_bare,
+                    .is_firm = is_bare && !is_next_part && ground_of(ring) > 0});
+  looks_left_ += kLooksPerSegment * std::ssize(ring);
+}
 
-  if (rings_.size() != kSample) return;
-  relate_neighbours();
-  gave_up_ |= 2 * std::ranges::count(rings_, false, &Ring::is_spared) > std::ssize(rings_);
+bool OvPlainOverlaps::pays() {
+  if (gave_up_ || rings_.empty()) return false;
+  Neighbours neighbours(extent(), rings_, margin_);
+  part_layers(neighbours);
+  int64_t firm[2] = {}, all[2] = {};
+  for (const Ring& ring : rings_) {
+    ++all[ring.layer()];
+    firm[ring.layer()] += ring.is_firm;
+  }
+  return !gave_up_ && (2 * firm[0] > all[0] || 2 * firm[1] > all[1]);
 }
 
 void OvPlainOverlaps::judge() {
-  if (!gave_up_) relate_neighbours();
+  if (gave_up_ || rings_.empty()) return;
+  Neighbours neighbours(extent(), rings_, margin_);
+  part_layers(neighbours);
+  cross_layers(neighbours);
   if (gave_up_) return;
-  for (const Pair& pair : pairs_) make_polygons(pair);
+  count_areas_around();
+  for (const Cover& cover : covers_) copy_inner(cover);
+  for (const Pair& pair : pairs_) cut_out(pair);
   std::ranges::sort(polygons_, [this](const Polygon& a, const Polygon& b) {
     return ov_point_before(outlines_[a.first], outlines_[b.first]);
   });
   vertices_ = {};
   crossings_ = {};
   pairs_ = {};
+  covers_ = {};
 }
 
 bool OvPlainOverlaps::next_is_spared() {
-  return !gave_up_ && rings_[next_++].is_spared;
+  return rings_[next_++].is_spared;
 }
 
-std::span<const OvPoint> OvPlainOverlaps::vertices_of(const Ring& ring) const {
-  return {&vertices_[ring.first], ring.end - ring.first};
+OvBox OvPlainOverlaps::extent() const {
+  OvBox extent = rings_.front().box;
+  for (const Ring& ring : rings_) extent = extent.united(ring.box);
+  return extent;
 }
 
-void OvPlainOverlaps::look(std::size_t count) {
-  looks_left_ -= static_cast<int64_t>(count);
+void OvPlainOverlaps::look(int64_t count) {
+  looks_left_ -= count;
   gave_up_ |= looks_left_ < 0;
-  ov_count_tests(work_.pools, static_cast<int64_t>(count));
-}
-
-bool OvPlainOverlaps::comes_near_itself(std::span<const OvPoint> ring) {
-  for (std::size_t i = 1; i < ring.size(); ++i) {
-    look(ring.size() / 4);  // a look at a box is a short one
-    if (ov_ring_comes_near(ring, i, margin_)) return true;
-  }
-  return false;
+  ov_count_tests(work_.pools, count / 4);  // which are longer
 }
 
 // --- Which outlines stand in each other's way
 
-void OvPlainOverlaps::relate_neighbours() {
-  pairs_.clear();
-  crossings_.clear();
-  OvBox extent = rings_.front().box;
-  for (const Ring& ring : rings_) extent = extent.united(ring.box);
-  OvRingCells cells(extent, rings_.size(), margin_);
-  OvCellItems of_layer[] = {OvCellItems(cells), OvCellItems(cells)};
-  std::vector<const Ring*> last_met(rings_.size());
-  const auto each_met = [&](const Ring& ring, int32_t layer, auto relate) {
-    for (const std::size_t cell : cells.in(ring.box)) {
-      of_layer[layer].any(cell, [&](int32_t number) {
-        look();
-        if (std::exchange(last_met[number], &ring) != &ring && rings_[number].box.meets(ring.box))
-          relate(rings_[number]);
-        return gave_up_;
-      });
-    }
-  };
-
-  for (Ring& ring : rings_) ring.is_spared = true;
-  // Where areas of one layer meet, the run finds pieces that lie in both.
-  for (std::size_t k = 0; k < rings_.size() && !gave_up_; ++k) {
-    Ring& ring = rings_[k];
-    const int32_t layer = ov_key_layer(ring.area) - 1;
-    each_met(ring, layer, [&](Ring& other) {
-      if ((ring.is_firm || other.is_firm) && !lie_apart(ring, other))
-        ring.is_firm = other.is_firm = false;
-    });
-    const std::vector<std::size_t>& own = cells.in(ring.box);
-    for (const std::size_t cell : own) of_layer[layer].add(cell, static_cast<int32_t>(k));
-    if (own.empty()) give_way_to(ring);
-  }
-  std::ranges::fill(last_met, nullptr);
+// Where areas of one layer meet, the run finds pieces that lie in both.
+void OvPlainOverlaps::part_layers(Neighbours& neighbours) {
   for (Ring& ring : rings_) {
-    if (ov_key_layer(ring.area) == 1 || gave_up_) continue;
-    each_met(ring, 0, [&](Ring& other) {
-      const bool are_firm = ring.is_firm && other.is_firm;
-      if (!(are_firm ? cross_plainly(other, ring) : lie_apart(other, ring)))
-        ring.is_spared = other.is_spared = false;
+    neighbours.each(ring, ring.layer(), [&](Ring& other) {
+      if ((ring.is_firm || other.is_firm) && !stand_apart(ring, other))
+        ring.is_firm = other.is_firm = false;
+      return !gave_up_;
     });
+    if (!neighbours.add(ring)) give_way_to(ring);
+    if (gave_up_) return;
   }
-  for (Ring& ring : rings_) ring.is_spared &= ring.is_firm;
 }
 
-// Of a ring that is too large for the cells.
+// Of a ring that the cells cannot hold.
 void OvPlainOverlaps::give_way_to(Ring& large) {
+  look(std::ssize(rings_));
   for (Ring& ring : rings_) {
-    look();
     if (!ring.box.meets(large.box)) continue;
     ring.is_spared = false;
-    ring.is_firm &= ov_key_layer(ring.area) != ov_key_layer(large.area);
+    ring.is_firm &= ring.layer() != large.layer();
   }
+}
+
+void OvPlainOverlaps::cross_layers(Neighbours& neighbours) {
+  for (Ring& ring : rings_) ring.is_firm = ring.is_firm && !comes_near_itself(ring);
+  for (Ring& ring : rings_) {
+    if (ring.layer() == 0) continue;
+    neighbours.each(ring, 0, [&](Ring& other) {
+      if (!meet_plainly(other, ring)) ring.is_spared = other.is_spared = false;
+      return !gave_up_;
+    });
+    if (gave_up_) return;
+  }
+  for (Ring& ring : rings_) ring.is_spared &= ring.is_firm;
 }
 
 // Visits the ways of two rings that may come near each other, by their numbers, until one answers
 // false; answers whether none did.
 template <class Visit>
 bool OvPlainOverlaps::each_near_pair(const Ring& a, const Ring& b, Visit visit) {
-  const std::span<const OvPoint> rings[] = {vertices_of(a), vertices_of(b)};
-  const OvBox* const boxes[] = {&b.box, &a.box};
-  for (const int32_t side : {0, 1}) {
-    near_[side].clear();
-    for (std::size_t i = 1; i < rings[side].size(); ++i)
-      if (boxes[side]->meets(ov_way(rings[side], i).box())) near_[side].push_back(i);
-  }
-  look((rings[0].size() + rings[1].size() + near_[0].size() * near_[1].size()) / 4);
-  for (const std::size_t i : near_[0]) {
-    const OvWay way = ov_way(rings[0], i);
-    const OvBox near = way.box().grown(margin_);
-    for (const std::size_t k : near_[1]) {
-      const OvWay other = ov_way(rings[1], k);
-      if (near.meets(other.box()) && !visit(i, way, k, other)) return false;
+  int64_t looks = 0;
+  const bool all =
+      vertices_.each_way_in(a.number, b.box, looks, [&](std::size_t i, const OvWay& way) {
+        return vertices_.each_way_in(
+            b.number, way.box().grown(margin_), looks,
+            [&](std::size_t k, const OvWay& other) { return visit(i, way, k, other); });
+      });
+  look(looks);
+  return all;
+}
+
+bool OvPlainOverlaps::keep_apart(const Ring& a, const Ring& b) {
+  return each_near_pair(a, b,
+                        [this](std::size_t, const OvWay& way, std::size_t, const OvWay& other) {
+                          return ov_keep_apart(way, other, margin_);
+                        });
+}
+
+// Neither may lie in the other.
+bool OvPlainOverlaps::stand_apart(const Ring& a, const Ring& b) {
+  return keep_apart(a, b) && turns_around(a, b) == 0 && turns_around(b, a) == 0;
+}
+
+bool OvPlainOverlaps::comes_near_itself(const Ring& ring) {
+  return !each_near_pair(
+      ring, ring, [this](std::size_t i, const OvWay& way, std::size_t k, const OvWay& other) {
+        return i == k || ov_parts_keep_apart(way, other, margin_);
+      });
+}
+
+// How often a ring runs clockwise around another one that it does not touch.
+int32_t OvPlainOverlaps::turns_around(const Ring& ring, const Ring& other) {
+  const OvPoint& place = vertices_.vertices(other.number).front();
+  if (!ring.box.holds(place)) return 0;
+  int64_t looks = 0;
+  const int32_t turns = vertices_.turns_around(ring.number, place, looks);
+  look(looks);
+  return turns;
+}
+
+// Whether the coordinates tell what two rings have in common. What the run has to say of them it
+// can only say when it has both.
+bool OvPlainOverlaps::meet_plainly(Ring& a, Ring& b) {
+  if (!a.is_bare || !b.is_bare) return false;
+  if (a.is_firm && b.is_firm) {
+    const std::size_t first = crossings_.size();
+    if (!cross(a, b)) {
+      crossings_.resize(first);
+      return false;
     }
+    if (crossings_.size() > first) {
+      pairs_.push_back({{&a, &b}, first, crossings_.size()});
+      return true;
+    }
+  } else if (!keep_apart(a, b)) {
+    return false;
+  }
+  return lie_in_each_other(a, b);
+}
+
+// The outer ring may be a part of an area, or stand beside others.
+bool OvPlainOverlaps::lie_in_each_other(Ring& a, Ring& b) {
+  for (const auto& [inner, outer] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+    const int32_t turns = turns_around(*outer, *inner);
+    if (turns != 0 && !inner->is_firm) return false;
+    if (turns != 0) covers_.push_back({inner, outer, turns});
   }
   return true;
 }
 
-// Neither may lie in the other.
-bool OvPlainOverlaps::lie_apart(const Ring& a, const Ring& b) {
-  if (a.first == a.end || b.first == b.end) return false;
-  return each_near_pair(a, b,
-                        [this](std::size_t, const OvWay& way, std::size_t, const OvWay& other) {
-                          return ov_keep_apart(way, other, margin_);
-                        }) &&
-         !ov_turns_around(vertices_of(a), vertices_[b.first]) &&
-         !ov_turns_around(vertices_of(b), vertices_[a.first]);
-}
-
-bool OvPlainOverlaps::cross_plainly(const Ring& a, const Ring& b) {
+bool OvPlainOverlaps::cross(Ring& a, Ring& b) {
   const std::size_t first = crossings_.size();
   const auto note = [&](std::size_t i, const OvWay& way, std::size_t k, const OvWay& other) {
     if (!ov_meet_plainly(way, other, margin_)) return false;
@@ -206,19 +270,7 @@ bool OvPlainOverlaps::cross_plainly(const Ring& a, const Ring& b) {
                           ov_orientation(way.to, other.from, other.to) < 0});
     return true;
   };
-  const bool is_plain = each_near_pair(a, b, note) && take_turns(first, 1) && take_turns(first, 0);
-  if (!is_plain) {
-    crossings_.resize(first);
-    return false;
-  }
-  int32_t inner = -1;
-  if (crossings_.size() == first) {
-    if (ov_turns_around(vertices_of(b), vertices_[a.first])) inner = 0;
-    if (ov_turns_around(vertices_of(a), vertices_[b.first])) inner = 1;
-    if (inner < 0) return true;
-  }
-  pairs_.push_back({{&a, &b}, first, crossings_.size(), inner});
-  return true;
+  return each_near_pair(a, b, note) && take_turns(first, 1) && take_turns(first, 0);
 }
 
 // Brings the crossings of a pair into their order on a ring. Answers whether that ring goes in and
@@ -239,15 +291,40 @@ bool OvPlainOverlaps::take_turns(std::size_t first, int32_t side) {
 
 // --- What they have in common
 
-void OvPlainOverlaps::make_polygons(const Pair& pair) {
-  if (!pair.rings[0]->is_spared && !pair.rings[1]->is_spared) return;
-  if (pair.inner >= 0) {
-    const std::span<const OvPoint> ring = vertices_of(*pair.rings[pair.inner]);
-    const std::size_t first = outlines_.size();
-    outlines_.insert(outlines_.end(), ring.begin() + 1, ring.end());
-    return finish_polygon(pair, first);
+// The run must look at a ring that lies in several areas. It knows these, for they overlap.
+void OvPlainOverlaps::count_areas_around() {
+  std::ranges::sort(covers_, {},
+                    [](const Cover& cover) { return std::tuple(cover.inner, cover.outer->area); });
+  std::vector<Cover> lone;
+  const auto end = covers_.end();
+  for (auto next = covers_.begin(); next != end;) {
+    Cover found{next->inner, nullptr, 0};
+    while (next != end && next->inner == found.inner) {
+      int32_t turns = 0;
+      const Ring* const outer = next->outer;
+      for (; next != end && next->inner == found.inner && next->outer->area == outer->area; ++next)
+        turns += next->turns;
+      if (turns == 0) continue;  // it lies in a hole
+      found.turns += turns == 1 && !found.outer ? 1 : 2;
+      found.outer = outer;
+    }
+    if (found.turns > 1) found.inner->is_spared = false;
+    if (found.turns == 1) lone.push_back(found);
   }
+  covers_.swap(lone);
+}
 
+// A ring that lies in one area of the other layer is what they have in common.
+void OvPlainOverlaps::copy_inner(const Cover& cover) {
+  if (!cover.inner->is_spared && !cover.outer->is_spared) return;
+  const std::span<const OvPoint> ring = vertices_.vertices(cover.inner->number);
+  const std::size_t first = outlines_.size();
+  outlines_.insert(outlines_.end(), ring.begin() + 1, ring.end());
+  finish_polygon(*cover.inner, *cover.outer, first);
+}
+
+void OvPlainOverlaps::cut_out(const Pair& pair) {
+  if (!pair.rings[0]->is_spared && !pair.rings[1]->is_spared) return;
   const std::span<const Crossing> all(&crossings_[pair.first], pair.last - pair.first);
   order_.resize(all.size());
   std::iota(order_.begin(), order_.end(), std::size_t{0});
@@ -271,14 +348,14 @@ void OvPlainOverlaps::make_polygons(const Pair& pair) {
       follow(pair, 1, all[out], all[next]);
       in = next;
     } while (in != start);
-    finish_polygon(pair, first);
+    finish_polygon(*pair.rings[0], *pair.rings[1], first);
   }
 }
 
 // Adds a crossing and the vertices of a ring between it and another one.
 void OvPlainOverlaps::follow(const Pair& pair, int32_t side, const Crossing& from,
                              const Crossing& to) {
-  const std::span<const OvPoint> ring = vertices_of(*pair.rings[side]);
+  const std::span<const OvPoint> ring = vertices_.vertices(pair.rings[side]->number);
   outlines_.push_back(from.at);
   std::size_t way = from.way[side];
   if (way == to.way[side] && from.along[side] < to.along[side]) return;
@@ -288,9 +365,10 @@ void OvPlainOverlaps::follow(const Pair& pair, int32_t side, const Crossing& fro
   } while (way != to.way[side]);
 }
 
-void OvPlainOverlaps::finish_polygon(const Pair& pair, std::size_t first) {
+void OvPlainOverlaps::finish_polygon(const Ring& a, const Ring& b, std::size_t first) {
   const auto begin = outlines_.begin() + static_cast<std::ptrdiff_t>(first);
   std::rotate(begin, std::max_element(begin, outlines_.end(), ov_point_before), outlines_.end());
   outlines_.push_back(OvPoint(outlines_[first]));
-  polygons_.push_back({first, outlines_.size() - 1, {pair.rings[0]->area, pair.rings[1]->area}});
+  const auto [low, high] = std::minmax(a.area, b.area);
+  polygons_.push_back({first, outlines_.size() - 1, {low, high}});
 }

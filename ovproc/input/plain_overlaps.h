@@ -1,14 +1,14 @@
 #pragma once
 
-// Spares an intersection of two layers of areas most of its outlines: those that stand apart in
-// their layer, and that cross outlines of the other one plainly or not at all. What such an area
-// has in common with another shows in their coordinates. The run is made over the rest.
+// Spares an intersection of two layers of areas most of its outlines: those that stand alone in
+// their layer and cross outlines of the other one plainly, or lie in one of its areas. What such an
+// area has in common with others shows in their coordinates. The run is made over the rest.
 
 #include <span>
 #include <vector>
 
 #include "ovproc/input/feature_record.h"
-#include "ovproc/input/ring_tests.h"
+#include "ovproc/input/ring_boxes.h"
 
 class OvPlainOverlaps {
  public:
@@ -22,10 +22,14 @@ class OvPlainOverlaps {
   OvPlainOverlaps(OvWorkArea& work, int32_t layers_named);
 
   // The rings of both layers are shown one by one, then judged, and then read again in the same
-  // order. Nothing is spared once the search has given up.
+  // order.
   void show(const OvFeatureRecord& record);
   void judge();
+
+  // Nothing is spared once the search has given up. That it will not pay, a part of the rings can
+  // tell that was shown to it: it does where most areas of a layer stand alone.
   bool gave_up() const { return gave_up_; }
+  bool pays();
 
   // Whether the next ring must not enter the store.
   bool next_is_spared();
@@ -42,13 +46,17 @@ class OvPlainOverlaps {
 
  private:
   struct Ring {
-    std::size_t first, end;  // of its vertices; none of a large ring
-    OvBox box;               // with the margin
+    std::size_t number;  // of its vertices
+    OvBox box;           // with the margin
     OvClassKey area;
-    bool is_firm;  // stands alone in its layer, and nothing in it can vanish
+    bool is_bare;  // a run can move it, but it gives nothing to others
+    bool
+        is_firm;  // it is all of its area and stands alone in its layer, and nothing in it vanishes
     bool is_spared = true;
+
+    int32_t layer() const { return ov_key_layer(area) - 1; }
   };
-  // Where the ring of a pair's first area crosses that of its second.
+  // Where the ring of the first layer crosses that of the second.
   struct Crossing {
     std::size_t way[2];  // of either ring
     double along[2];     // the share of that way that lies before it
@@ -57,33 +65,46 @@ class OvPlainOverlaps {
   };
   struct Pair {
     const Ring* rings[2];     // by layer
-    std::size_t first, last;  // crossings, as they follow each other on the first ring; or none
-    int32_t inner;            // then this ring lies in the other one
+    std::size_t first, last;  // crossings, as they follow each other on the first ring
   };
+  struct Cover {
+    Ring* inner;
+    const Ring* outer;
+    int32_t turns;  // of the outer ring around the inner one
+  };
+  class Neighbours;
 
-  bool comes_near_itself(std::span<const OvPoint> ring);
-  void relate_neighbours();
+  void part_layers(Neighbours& neighbours);
+  void cross_layers(Neighbours& neighbours);
   void give_way_to(Ring& large);
+  bool keep_apart(const Ring& a, const Ring& b);
+  bool stand_apart(const Ring& a, const Ring& b);
+  bool comes_near_itself(const Ring& ring);
+  bool meet_plainly(Ring& a, Ring& b);
+  bool lie_in_each_other(Ring& a, Ring& b);
+  bool cross(Ring& a, Ring& b);
+  bool take_turns(std::size_t first, int32_t side);
   template <class Visit>
   bool each_near_pair(const Ring& a, const Ring& b, Visit visit);
-  bool lie_apart(const Ring& a, const Ring& b);
-  bool cross_plainly(const Ring& a, const Ring& b);
-  bool take_turns(std::size_t first, int32_t side);
 
-  void make_polygons(const Pair& pair);
+  void count_areas_around();
+  void copy_inner(const Cover& cover);
+  void cut_out(const Pair& pair);
   void follow(const Pair& pair, int32_t side, const Crossing& from, const Crossing& to);
-  void finish_polygon(const Pair& pair, std::size_t first);
+  void finish_polygon(const Ring& a, const Ring& b, std::size_t first);
 
-  std::span<const OvPoint> vertices_of(const Ring& ring) const;
-  void look(std::size_t count = 1);
+  int32_t turns_around(const Ring& ring, const Ring& other);
+  OvBox extent() const;
+  void look(int64_t count);
 
   OvWorkArea& work_;
   const int64_t margin_;
   const std::size_t layers_named_;
   std::vector<Ring> rings_;
-  std::vector<OvPoint> vertices_;  // of all rings
+  OvBoxedRings vertices_;
   std::vector<Crossing> crossings_;
   std::vector<Pair> pairs_;
+  std::vector<Cover> covers_;
   std::vector<OvPoint> outlines_;
   std::vector<Polygon> polygons_;
   bool gave_up_ = false;
@@ -91,7 +112,6 @@ class OvPlainOverlaps {
   std::size_t next_ = 0;
 
   // Of the pair at hand.
-  std::vector<std::size_t> near_[2];
   std::vector<std::size_t> order_, place_;  // of the crossings on the second ring
   std::vector<bool> passed_;
 };

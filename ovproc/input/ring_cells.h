@@ -24,12 +24,11 @@ class OvRingCells {
   std::size_t at(const OvPoint& point) const { return number(ov_ugrid_cell(grid_, point)); }
 
   // Empty for a box that meets too many.
-  const std::vector<std::size_t>& in(const OvBox& box) {
-    constexpr int32_t kMost = 64;
+  const std::vector<std::size_t>& in(const OvBox& box, int32_t most = 64) {
     found_.clear();
     const OvCell low = ov_ugrid_cell(grid_, {box.xmin, box.ymin});
     const OvCell high = ov_ugrid_cell(grid_, {box.xmax, box.ymax});
-    if ((high.row - low.row + 1) * (high.column - low.column + 1) > kMost) return found_;
+    if ((high.row - low.row + 1) * (high.column - low.column + 1) > most) return found_;
     for (uint16_t row = low.row; row <= high.row; ++row)
       for (uint16_t column = low.column; column <= high.column; ++column)
         found_.push_back(number({column, row}));

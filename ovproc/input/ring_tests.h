@@ -16,7 +16,7 @@ inline int32_t ov_passes(const OvPoint& at, const OvPoint& a, const OvPoint& b) 
 }
 
 // What a segment of a ring adds to the number of times that the ring runs clockwise around a place
-// beside it: only segments east of the place count.
+// beside it: only segments west of the place count.
 inline int32_t ov_turns_of(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
   const int32_t passed = ov_passes(at, a, b);
   return passed && ov_orientation(at, a, b) == -passed ? passed : 0;
@@ -86,8 +86,12 @@ inline int32_t ov_turns_around(std::span<const OvPoint> ring, const OvPoint& at)
   return turns;
 }
 
-// Whether other ways of a ring come near one of them. Those next to it may only lead away.
-bool ov_ring_comes_near(std::span<const OvPoint> ring, std::size_t number, int64_t distance);
+// Whether two ways of a ring keep apart. Those next to each other may only lead away.
+inline bool ov_parts_keep_apart(const OvWay& way, const OvWay& other, int64_t distance) {
+  if (other.from == way.to) return other.to != way.from && !way.comes_near(other.to, distance);
+  return other.to == way.from ? !way.comes_near(other.from, distance)
+                              : ov_keep_apart(way, other, distance);
+}
 
 // As KN_RecordPool_Count, for many tests at once.
 inline void ov_count_tests(KN_PoolSet& pools, int64_t count) {
