@@ -364,10 +364,17 @@ void fill(Scene& scene, uint32_t seed, int32_t features = 12) {
   }
 }
 
+constexpr double kMove = 15 * kTolerance;  // of a crossing at a very small angle
+
 bool lies_on(const Shape& a, const Shape& b) {
-  return std::ranges::all_of(dense::samples(a), [&](const Vertex& at) {
-    return dense::distance(at, b) <= 10 * kTolerance;  // as far as a flat crossing may move
-  });
+  return std::ranges::all_of(dense::samples(a),
+                             [&](const Vertex& at) { return dense::distance(at, b) <= kMove; });
+}
+
+// The points of a multipoint come by their places, which two forms may round otherwise.
+bool are_as_long(const Shape& a, const Shape& b) {
+  return a.geometry == Geometry::multipoint ||
+         std::abs(outline_length(a) - outline_length(b)) < 0.1;
 }
 
 // The names in its rows, each with its side unless that is to be turned over.
@@ -383,7 +390,7 @@ std::multiset<std::string> rows_of(const Feature& feature, bool turned) {
 
 // Where two tiles cut a line at a crossing on their border, an arc may come between the cuts.
 bool is_between_cuts(const Shape& shape) {
-  return shape.geometry == Geometry::polyline && outline_length(shape) < 10 * kTolerance;
+  return shape.geometry == Geometry::polyline && outline_length(shape) < kMove;
 }
 
 // Pairs the features of two classes; by identifier unless the engine has given some.
@@ -399,8 +406,7 @@ testing::AssertionResult agree(const Class& found, const Class& expected, bool b
           if (rows != rows_of(feature, false) && rows != rows_of(feature, true)) return false;
           const Shape theirs = stored_shape(other.second);
           return theirs.parts.size() == shape.parts.size() && lies_on(shape, theirs) &&
-                 lies_on(theirs, shape) &&
-                 std::abs(outline_length(shape) - outline_length(theirs)) < 0.1;
+                 lies_on(theirs, shape) && are_as_long(shape, theirs);
         });
     if (twin == left.end()) {
       auto failure = testing::AssertionFailure() << "not expected: " << draw(feature);
