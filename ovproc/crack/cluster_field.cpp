@@ -58,6 +58,7 @@ void OvClusterField::refine_squares(const std::vector<OvVertex*>& vertices) {
   double pairs = 0;
   const OvVertex* last = nullptr;
   for (const OvVertex* vertex : vertices) {
+    KN_RecordPool_Count(work_.pools);
     if (last && last->at == vertex->at) continue;
     last = vertex;
     pairs += counts[bucket(vertex->at.x >> stripe_shift_, vertex->at.y >> stripe_shift_)]++;

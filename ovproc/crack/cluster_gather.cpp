@@ -65,9 +65,10 @@ class Crowding {
 };
 
 // For each point of the store from a place on.
-std::vector<bool> find_crowded(const OvWorkArea& work, OvStorePlace place) {
+std::vector<bool> find_crowded(OvWorkArea& work, OvStorePlace place) {
   Crowding crowding(3 * work.params->cluster_tolerance);
   for (OvStoreKey last = 0; ov_index_stand(place); ++place.slot) {
+    KN_RecordPool_Count(work.pools);
     if (place.key() != last) crowding.add(place.key());
     last = place.key();
   }
@@ -97,6 +98,7 @@ std::vector<OvVertex*> ov_cluster_gather(OvWorkArea& work) {
   OvVertex* last = nullptr;
   OvStoreKey last_point = 0;
   for (; ov_index_stand(place) && place.key() < end; ++place.slot) {
+    KN_RecordPool_Count(work.pools);
     if (work.store.has_serials && place.slot == 0) fetch_halves(place.leaf->next);
     const bool starts_point = place.key() != last_point;
     last_point = place.key();

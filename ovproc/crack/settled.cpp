@@ -43,7 +43,8 @@ class SettledTest {
   template <class Condition>
   bool all_segments(Condition holds) {
     OvHalfSegment* half = ov_yskip_first_inside(work_);
-    while (!half->end_mark && (!half->is_first() || holds(half))) half = ov_yskip_next(work_, half);
+    for (; !half->end_mark && (!half->is_first() || holds(half)); half = ov_yskip_next(work_, half))
+      KN_RecordPool_Count(work_.pools);
     return half->end_mark;
   }
 

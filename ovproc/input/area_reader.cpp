@@ -120,6 +120,7 @@ int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
 int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
+  KN_RecordPool_Count(work.pools);
   if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return 0;
   if (const int32_t status = ov_input_read_vertices(record)) return status;
   if (const int32_t status = ov_input_read_part_classes(record)) return status;
@@ -148,6 +149,7 @@ template <class Judge>
 int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX) {
   constexpr int32_t kEnough = -1;
   const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+    KN_RecordPool_Count(record.work.pools);
     bool inside;
     if (const int32_t status = check_window(record, inside)) return status;
     if (!inside) return 0;

@@ -121,9 +121,7 @@ void OvPlainOverlaps::judge() {
   count_areas_around();
   for (const Cover& cover : covers_) copy_inner(cover);
   for (const Pair& pair : pairs_) cut_out(pair);
-  std::ranges::sort(polygons_, [this](const Polygon& a, const Polygon& b) {
-    return ov_point_before(outlines_[a.first], outlines_[b.first]);
-  });
+  std::ranges::sort(polygons_, ov_point_before, &Polygon::top);
   vertices_ = {};
   crossings_ = {};
   pairs_ = {};
@@ -366,9 +364,11 @@ void OvPlainOverlaps::follow(const Pair& pair, int32_t side, const Crossing& fro
 }
 
 void OvPlainOverlaps::finish_polygon(const Ring& a, const Ring& b, std::size_t first) {
+  KN_RecordPool_Count(work_.pools);
   const auto begin = outlines_.begin() + static_cast<std::ptrdiff_t>(first);
   std::rotate(begin, std::max_element(begin, outlines_.end(), ov_point_before), outlines_.end());
-  outlines_.push_back(OvPoint(outlines_[first]));
+  const OvPoint top = outlines_[first];
+  outlines_.push_back(top);
   const auto [low, high] = std::minmax(a.area, b.area);
-  polygons_.push_back({first, outlines_.size() - 1, {low, high}});
+  polygons_.push_back({top, first, outlines_.size(), {low, high}});
 }

@@ -12,10 +12,11 @@
 
 class OvPlainOverlaps {
  public:
-  // What two areas have in common: the number of its first and last vertex.
+  // What two areas have in common.
   struct Polygon {
-    std::size_t first, last;
-    OvClassKey areas[2];  // in the order of the layers
+    OvPoint top;
+    std::size_t first, end;  // vertices
+    OvClassKey areas[2];     // in the order of the layers
   };
 
   // The result names the areas of the first layer, or of both.
@@ -38,7 +39,7 @@ class OvPlainOverlaps {
   // numbers its polygons too. An outline runs clockwise from its top, which it repeats at the end.
   std::span<const Polygon> polygons() const { return polygons_; }
   std::span<const OvPoint> outline(const Polygon& polygon) const {
-    return {&outlines_[polygon.first], polygon.last - polygon.first + 1};
+    return {&outlines_[polygon.first], polygon.end - polygon.first};
   }
   std::span<const OvClassKey> sources(const Polygon& polygon) const {
     return std::span(polygon.areas).first(layers_named_);

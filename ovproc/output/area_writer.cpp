@@ -127,7 +127,7 @@ int32_t AreaWriter::write_spared(const OvPoint* before) {
   while (spared_ < std::ssize(spared.polygons())) {
     const OvPlainOverlaps::Polygon& polygon = spared.polygons()[spared_];
     const std::span<const OvPoint> outline = spared.outline(polygon);
-    if (before && !ov_point_before(outline.front(), *before)) break;
+    if (before && !ov_point_before(polygon.top, *before)) break;
     KN_RecordPool_Poll(work_.pools);
     for (const OvPoint& at : outline)
       if (const int32_t status =
