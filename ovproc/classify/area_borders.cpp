@@ -5,7 +5,6 @@
 #include "ovproc/classify/area_borders.h"
 
 #include <algorithm>
-#include <bit>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -23,29 +22,38 @@ struct Covering {
   OvClassKey area;
   int32_t times;  // not 0
 };
-using Cover = std::vector<Covering>;  // by area
+struct Cover {
+  std::vector<Covering> areas;  // by area
+  bool selected = false;
+};
 
 class BorderSweep {
  public:
   explicit BorderSweep(OvWorkArea& work)
-      : work_(work), sweep_(work), selects_bare_(selects(false)), selects_covered_(selects(true)) {}
+      : work_(work),
+        sweep_(work),
+        everywhere_(ov_yskip_first(work)->segment()->classes->right_mask) {
+    bare_.selected = selects(bare_);
+  }
 
   void run();
 
  private:
   using Covers = std::unordered_map<const OvSegmentRecord*, Cover>;
 
-  bool selects(bool covered) const;
+  bool selects(const Cover& cover) const;
   void begin(OvHalfSegment& half);
   bool goes_on(const OvHalfSegment& half) const;
   void follow(OvHalfSegment& half);
   Cover& new_cover(const OvSegmentRecord& segment);
   void cross(const OvClassRecord& classes, const Cover& left, Cover& right);
+  void end_selection(const Cover& left, const Cover& right);
   void keep_borders(OvHalfSegment& half);
 
   OvWorkArea& work_;
   OvSweep sweep_;
-  const bool selects_bare_, selects_covered_;  // a side without areas, and one with some
+  const uint32_t everywhere_;  // layers of lines and points, as the frame says
+  Cover bare_;                 // a place without areas
 
   Covers covers_;                         // right of the segments in the sweep; none for the frame
   const OvHalfSegment* ended_ = nullptr;  // by the half before this one
@@ -53,11 +61,10 @@ class BorderSweep {
   std::vector<OvClassKey> ending_, beginning_;  // the areas of the segment at hand
 };
 
-// Layers of lines and points lie everywhere, as the frame says.
-bool BorderSweep::selects(bool covered) const {
-  const uint32_t everywhere = ov_yskip_first(work_)->segment()->classes->right_mask;
-  const uint32_t areas = covered ? ov_classify_area_layers(*work_.params) : 0;
-  return ov_classify_eval_layers(work_.program, everywhere | areas);
+bool BorderSweep::selects(const Cover& cover) const {
+  uint32_t layers = everywhere_;
+  for (const Covering& covering : cover.areas) layers |= ov_layer_bit(ov_key_layer(covering.area));
+  return ov_classify_eval_layers(work_.program, layers);
 }
 
 void BorderSweep::run() {
@@ -79,17 +86,18 @@ void BorderSweep::begin(OvHalfSegment& half) {
   const OvSweepNode& node = sweep_.enter(half);
   if (goes_on(half)) return follow(half);
 
-  static const Cover kNothing;
   OvSegmentRecord& segment = *half.segment();
   const auto beside = covers_.find(ov_sweep_left(&node)->half->segment());
-  const Cover& left = beside == covers_.end() ? kNothing : beside->second;
+  const Cover& left = beside == covers_.end() ? bare_ : beside->second;
   Cover& right = new_cover(segment);
   cross(*segment.classes, left, right);
+  right.selected = selects(right);
+  if (left.selected != right.selected) end_selection(left, right);
   // With the same areas on both sides it bounds nothing: an area has collapsed into it, or covers
   // one side more often than the other.
   const bool is_border = !ending_.empty() || !beginning_.empty();
-  segment.selected_left = is_border && (left.empty() ? selects_bare_ : selects_covered_);
-  segment.selected_right = is_border && (right.empty() ? selects_bare_ : selects_covered_);
+  segment.selected_left = is_border && left.selected;
+  segment.selected_right = is_border && right.selected;
   keep_borders(half);
 }
 
@@ -113,7 +121,7 @@ Cover& BorderSweep::new_cover(const OvSegmentRecord& segment) {
   if (!ended_cover_) return covers_[&segment];
   ended_cover_.key() = &segment;
   Cover& cover = covers_.insert(std::move(ended_cover_)).position->second;
-  cover.clear();
+  cover.areas.clear();
   return cover;
 }
 
@@ -125,19 +133,29 @@ void BorderSweep::cross(const OvClassRecord& classes, const Cover& left, Cover& 
     if (!entry || entry->key != area) return 0;
     return static_cast<int32_t>(std::exchange(entry, entry->next)->count_word << 1) >> 1;
   };
-  auto at = left.begin();
+  auto at = left.areas.begin();
   while (ends || begins) {
     const OvClassKey area = !ends || (begins && begins->key < ends->key) ? begins->key : ends->key;
-    const auto from =
-        std::exchange(at, std::ranges::lower_bound(at, left.end(), area, {}, &Covering::area));
-    right.insert(right.end(), from, at);
-    const int32_t before = at != left.end() && at->area == area ? (at++)->times : 0;
+    const auto from = std::exchange(
+        at, std::ranges::lower_bound(at, left.areas.end(), area, {}, &Covering::area));
+    right.areas.insert(right.areas.end(), from, at);
+    const int32_t before = at != left.areas.end() && at->area == area ? (at++)->times : 0;
     const int32_t behind = before - take(ends, area) + take(begins, area);
-    if (behind != 0) right.push_back({area, behind});
+    if (behind != 0) right.areas.push_back({area, behind});
     if (before != 0 && behind == 0) ending_.push_back(area);
     if (before == 0 && behind != 0) beginning_.push_back(area);
   }
-  right.insert(right.end(), at, left.end());
+  right.areas.insert(right.areas.end(), at, left.areas.end());
+}
+
+// Nothing is left of areas on the side that is not selected: all of those on the other one end
+// here.
+void BorderSweep::end_selection(const Cover& left, const Cover& right) {
+  ending_.clear();
+  beginning_.clear();
+  const Cover& kept = left.selected ? left : right;
+  std::vector<OvClassKey>& areas = left.selected ? ending_ : beginning_;
+  for (const Covering& covering : kept.areas) areas.push_back(covering.area);
 }
 
 // Mostly the store's own lists say so already.
@@ -167,10 +185,11 @@ bool ov_wants_borders_alone(const OvParamBlock& params) {
   const OvOutputs& out = params.outputs;
   const bool regions_alone = out.channels && !out.coverage && !out.database && !out.par &&
                              params.request.FeatureType[0] == KN_OUTPUT_REGION;
-  // The masks of a cover would have to tell several layers of areas apart. Part classes are told by
-  // whole rings alone.
-  return regions_alone && params.code_is(OV_OP_INTEGRATE) && params.rings_needed &&
-         !params.has_part_classes && std::has_single_bit(ov_classify_area_layers(params));
+  // Part classes are told by whole rings alone. In an update one layer replaces the other.
+  return regions_alone &&
+         params.code_is(OV_OP_INTEGRATE, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR) &&
+         !params.markers.update_nonplanar && !params.tiled_run && params.rings_needed &&
+         !params.has_part_classes && ov_classify_area_layers(params) != 0;
 }
 
 int32_t ov_classify_area_borders(OvWorkArea& work) {

@@ -1,14 +1,16 @@
 #pragma once
 
 // Tells where areas end, and nothing of what lies inside them. An integration gives every area its
-// own outline back: where hundreds lie over each other, lists of all that cover a segment's sides
-// would take far more time and memory than the outlines themselves.
+// own outline back, and an overlay that is not planar as much of it as is selected: where hundreds
+// lie over each other, lists of all that cover a segment's sides would take far more time and
+// memory than the outlines themselves.
 
 #include "ovproc/base/work_area.h"
 
 // Whether that is all that the run is asked for. Call it behind the input stage.
 bool ov_wants_borders_alone(const OvParamBlock& params);
 
-// Selects the same sides as ov_classify_areas_integrated. Afterwards the lists of a selected
-// segment name the areas that cover only its left side, and those that cover only its right one.
+// Selects the same sides as the classifications that it stands for. Afterwards the lists of a
+// selected segment name the areas of which something is left only on its left side, and those of
+// which it is only on its right one.
 int32_t ov_classify_area_borders(OvWorkArea& work);

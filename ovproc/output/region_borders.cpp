@@ -28,8 +28,7 @@ void OvRegionBorders::add(std::span<const OvRing> rings) {
 void OvRegionBorders::note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
                            int32_t segments) {
   for (const OvClassEntry* area = ending.first; area; area = area->next) {
-    layer_ = ov_key_layer(area->key);
-    const int32_t feature = ov_key_feature(area->key);
+    const int32_t feature = features_before(ov_key_layer(area->key)) + ov_key_feature(area->key);
     if (feature >= std::ssize(regions_)) regions_.resize(std::size_t{2} * feature + 1);
     Region& region = regions_[feature];
     if (region.segments == 0) region.polygon = polygon;
@@ -56,8 +55,7 @@ int32_t OvRegionBorders::write() {
     if (region.segments == 0) continue;
     KN_RecordPool_Poll(work_.pools);
     const bool is_whole = is_polygon(region);
-    if (const int32_t status =
-            ov_output_write_prf(work_, layer_, feature, is_whole ? region.polygon : 0))
+    if (const int32_t status = write_reference(feature, is_whole ? region.polygon : 0))
       return status;
     if (is_whole) continue;
     const auto next = std::ranges::find_if(
@@ -66,6 +64,16 @@ int32_t OvRegionBorders::write() {
     rest = {next, rest.end()};
   }
   return 0;
+}
+
+int32_t OvRegionBorders::features_before(int32_t layer) const {
+  return layer > 1 ? work_.params->layers[layer - 2].features : 0;
+}
+
+int32_t OvRegionBorders::write_reference(int32_t feature, int32_t polygon) {
+  int32_t layer = 1;
+  while (layer < work_.params->layer_count && feature > features_before(layer + 1)) ++layer;
+  return ov_output_write_prf(work_, layer, feature - features_before(layer), polygon);
 }
 
 int32_t OvRegionBorders::write_outline(std::span<const Stretch> outline) {

@@ -35,11 +35,12 @@ class OvRegionBorders {
   void note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
             int32_t segments);
   bool is_polygon(const Region& region) const;
+  int32_t features_before(int32_t layer) const;
+  int32_t write_reference(int32_t feature, int32_t polygon);
   int32_t write_outline(std::span<const Stretch> outline);
 
   OvWorkArea& work_;
-  int32_t layer_ = 0;
   std::vector<int32_t> segments_;  // around each polygon
-  std::vector<Region> regions_;    // by feature
+  std::vector<Region> regions_;    // of all features, numbered on from layer to layer
   std::vector<Stretch> stretches_;
 };
