@@ -5,6 +5,7 @@
 #include "ovproc/classify/area_borders.h"
 
 #include <algorithm>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -25,6 +26,9 @@ struct Covering {
 struct Cover {
   std::vector<Covering> areas;  // by area
   bool selected = false;
+  uint32_t kept = 0;  // the layers of which something is left here
+
+  bool keeps(OvClassKey area) const { return kept & ov_layer_bit(ov_key_layer(area)); }
 };
 
 class BorderSweep {
@@ -33,7 +37,7 @@ class BorderSweep {
       : work_(work),
         sweep_(work),
         everywhere_(ov_yskip_first(work)->segment()->classes->right_mask) {
-    bare_.selected = selects(bare_);
+    judge(bare_);
   }
 
   void run();
@@ -41,13 +45,13 @@ class BorderSweep {
  private:
   using Covers = std::unordered_map<const OvSegmentRecord*, Cover>;
 
-  bool selects(const Cover& cover) const;
+  void judge(Cover& cover) const;
   void begin(OvHalfSegment& half);
   bool goes_on(const OvHalfSegment& half) const;
   void follow(OvHalfSegment& half);
   Cover& new_cover(const OvSegmentRecord& segment);
   void cross(const OvClassRecord& classes, const Cover& left, Cover& right);
-  void end_selection(const Cover& left, const Cover& right);
+  void drop_what_ends(const Cover& left, const Cover& right);
   void keep_borders(OvHalfSegment& half);
 
   OvWorkArea& work_;
@@ -61,10 +65,12 @@ class BorderSweep {
   std::vector<OvClassKey> ending_, beginning_;  // the areas of the segment at hand
 };
 
-bool BorderSweep::selects(const Cover& cover) const {
+void BorderSweep::judge(Cover& cover) const {
   uint32_t layers = everywhere_;
   for (const Covering& covering : cover.areas) layers |= ov_layer_bit(ov_key_layer(covering.area));
-  return ov_classify_eval_layers(work_.program, layers);
+  cover.selected = ov_classify_eval_layers(work_.program, layers);
+  const bool is_updated = work_.params->markers.update_nonplanar && layers & ov_layer_bit(2);
+  cover.kept = !cover.selected ? 0 : is_updated ? ~ov_layer_bit(1) : ~0u;
 }
 
 void BorderSweep::run() {
@@ -91,8 +97,8 @@ void BorderSweep::begin(OvHalfSegment& half) {
   const Cover& left = beside == covers_.end() ? bare_ : beside->second;
   Cover& right = new_cover(segment);
   cross(*segment.classes, left, right);
-  right.selected = selects(right);
-  if (left.selected != right.selected) end_selection(left, right);
+  judge(right);
+  if (~(left.kept & right.kept)) drop_what_ends(left, right);
   // With the same areas on both sides it bounds nothing: an area has collapsed into it, or covers
   // one side more often than the other.
   const bool is_border = !ending_.empty() || !beginning_.empty();
@@ -148,14 +154,19 @@ void BorderSweep::cross(const OvClassRecord& classes, const Cover& left, Cover& 
   right.areas.insert(right.areas.end(), at, left.areas.end());
 }
 
-// Nothing is left of areas on the side that is not selected: all of those on the other one end
-// here.
-void BorderSweep::end_selection(const Cover& left, const Cover& right) {
-  ending_.clear();
-  beginning_.clear();
-  const Cover& kept = left.selected ? left : right;
-  std::vector<OvClassKey>& areas = left.selected ? ending_ : beginning_;
-  for (const Covering& covering : kept.areas) areas.push_back(covering.area);
+// Where an area is not kept, nothing is left of it.
+void BorderSweep::drop_what_ends(const Cover& left, const Cover& right) {
+  const auto is_in = [](const Cover& cover, OvClassKey area) {
+    const auto found = std::ranges::lower_bound(cover.areas, area, {}, &Covering::area);
+    return cover.keeps(area) && found != cover.areas.end() && found->area == area;
+  };
+  const auto find = [&](const Cover& cover, const Cover& other, std::vector<OvClassKey>& lone) {
+    lone.clear();
+    for (const Covering& covering : cover.areas)
+      if (cover.keeps(covering.area) && !is_in(other, covering.area)) lone.push_back(covering.area);
+  };
+  find(left, right, ending_);
+  find(right, left, beginning_);
 }
 
 // Mostly the store's own lists say so already.
@@ -185,11 +196,12 @@ bool ov_wants_borders_alone(const OvParamBlock& params) {
   const OvOutputs& out = params.outputs;
   const bool regions_alone = out.channels && !out.coverage && !out.database && !out.par &&
                              params.request.FeatureType[0] == KN_OUTPUT_REGION;
-  // Part classes are told by whole rings alone. In an update one layer replaces the other.
+  // XDL joins areas of both layers. Part classes are told by whole rings alone.
+  const bool joins = std::string_view(params.selection).find("XDL") != std::string_view::npos;
   return regions_alone &&
          params.code_is(OV_OP_INTEGRATE, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR) &&
-         !params.markers.update_nonplanar && !params.tiled_run && params.rings_needed &&
-         !params.has_part_classes && ov_classify_area_layers(params) != 0;
+         !joins && !params.tiled_run && params.rings_needed && !params.has_part_classes &&
+         ov_classify_area_layers(params) != 0;
 }
 
 int32_t ov_classify_area_borders(OvWorkArea& work) {
