@@ -31,7 +31,7 @@ double share_before(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
 
 struct OvLoneRings::Cells : OvRingCells {
   using OvRingCells::OvRingCells;
-  OvCellItems rings{*this}, lines{*this};
+  OvCellItems rings{count()}, lines{count()};
 };
 
 OvLoneRings::OvLoneRings(OvWorkArea& work)

@@ -1,6 +1,7 @@
 #include "ovproc/input/plain_overlaps.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 #include <tuple>
 #include <utility>
@@ -29,44 +30,94 @@ double ground_of(std::span<const OvPoint> ring) {
 
 }  // namespace
 
-// Finds the rings whose boxes meet, each once.
+// Finds the rings whose boxes meet, each once, by the squares of the plane that they lie in. These
+// are as large as most rings, however far the layers reach, and fall on a table.
 class OvPlainOverlaps::Neighbours {
  public:
-  Neighbours(const OvBox& extent, std::vector<Ring>& rings, int64_t margin)
-      : rings_(rings),
-        cells_(extent, rings.size(), margin),
-        cells_left_(static_cast<int32_t>(kCellsPerRing * rings.size() + cells_.count())),
-        last_met_(rings.size()) {}
+  explicit Neighbours(OvPlainOverlaps& search)
+      : search_(search),
+        rings_(search.rings_),
+        square_shift_(std::bit_width(static_cast<uint64_t>(usual_size()))),
+        table_shift_(63 - std::bit_width(rings_.size())),
+        squares_left_(kSquaresPerRing * std::ssize(rings_)),
+        last_met_(rings_.size()) {}
 
-  // False when the ring is too large for the cells.
+  // False when the ring is too large.
   bool add(const Ring& ring) {
-    const std::vector<std::size_t>& cells = cells_.in(ring.box, cells_left_);
-    cells_left_ -= static_cast<int32_t>(cells.size());
-    for (const std::size_t cell : cells)
-      of_layer_[ring.layer()].add(cell, static_cast<int32_t>(&ring - rings_.data()));
-    return !cells.empty();
+    const Squares squares = squares_of(ring.box);
+    if (squares.count() > squares_left_) return false;
+    squares_left_ -= squares.count();
+    each_bucket(squares, [&](std::size_t bucket) {
+      of_layer_[ring.layer()].add(bucket, static_cast<int32_t>(&ring - rings_.data()));
+    });
+    return true;
   }
 
-  // Visits those of a layer that were added before, until one answers false.
+  // Visits those of a layer that were added before, until the search gives up.
   template <class Visit>
   void each(const Ring& ring, int32_t layer, Visit visit) {
     ++turn_;
-    for (const std::size_t cell : cells_.in(ring.box, static_cast<int32_t>(cells_.count()))) {
-      const bool ends = of_layer_[layer].any(cell, [&](int32_t number) {
-        return std::exchange(last_met_[number], turn_) != turn_ &&
-               rings_[number].box.meets(ring.box) && !visit(rings_[number]);
-      });
-      if (ends) return;
+    const auto meet = [&](std::size_t number) {
+      Ring& other = rings_[number];
+      if (std::exchange(last_met_[number], turn_) != turn_ && other.layer() == layer &&
+          other.box.meets(ring.box))
+        visit(other);
+      return search_.gave_up_;
+    };
+    const Squares squares = squares_of(ring.box);
+    if (squares.count() > std::ssize(rings_)) {
+      const std::size_t end = &ring - rings_.data();
+      search_.look(std::ssize(rings_));
+      for (std::size_t k = 0; k < (layer == ring.layer() ? end : rings_.size()); ++k)
+        if (meet(k)) return;
+      return;
     }
+    each_bucket(squares, [&](std::size_t bucket) {
+      int64_t looks = 1;
+      if (!search_.gave_up_)
+        of_layer_[layer].any(bucket, [&](int32_t number) { return ++looks, meet(number); });
+      search_.look(looks);
+    });
   }
 
  private:
-  static constexpr std::size_t kCellsPerRing = 16;
+  static constexpr int64_t kSquaresPerRing = 16;
 
+  struct Squares {
+    int64_t left, right, low, high;
+    int64_t count() const { return (right - left + 1) * (high - low + 1); }
+  };
+
+  int64_t usual_size() const {
+    std::vector<int64_t> sizes;
+    for (const Ring& ring : rings_)
+      sizes.push_back(std::max(ring.box.xmax - ring.box.xmin, ring.box.ymax - ring.box.ymin));
+    const auto middle = sizes.begin() + std::ssize(sizes) / 2;
+    std::nth_element(sizes.begin(), middle, sizes.end());
+    return *middle;
+  }
+
+  Squares squares_of(const OvBox& box) const {
+    return {box.xmin >> square_shift_, box.xmax >> square_shift_, box.ymin >> square_shift_,
+            box.ymax >> square_shift_};
+  }
+
+  template <class Visit>
+  void each_bucket(const Squares& squares, Visit visit) const {
+    for (int64_t row = squares.low; row <= squares.high; ++row) {
+      for (int64_t column = squares.left; column <= squares.right; ++column) {
+        const uint64_t square = static_cast<uint64_t>(row) * 0x9E3779B97F4A7C15 + column;
+        visit(square * 0xD6E8FEB86659FD93 >> table_shift_);
+      }
+    }
+  }
+
+  OvPlainOverlaps& search_;
   std::vector<Ring>& rings_;
-  OvRingCells cells_;
-  OvCellItems of_layer_[2] = {OvCellItems(cells_), OvCellItems(cells_)};
-  int32_t cells_left_;
+  const int32_t square_shift_, table_shift_;
+  OvCellItems of_layer_[2] = {OvCellItems(std::size_t{1} << (64 - table_shift_)),
+                              OvCellItems(std::size_t{1} << (64 - table_shift_))};
+  int64_t squares_left_;
   std::vector<int32_t> last_met_;  // in which turn
   int32_t turn_ = 0;
 };
@@ -102,7 +153,7 @@ void OvPlainOverlaps::show(const OvFeatureRecord& record) {
 
 bool OvPlainOverlaps::pays() {
   if (gave_up_ || rings_.empty()) return false;
-  Neighbours neighbours(extent(), rings_, margin_);
+  Neighbours neighbours(*this);
   part_layers(neighbours);
   int64_t firm[2] = {}, all[2] = {};
   for (const Ring& ring : rings_) {
@@ -114,7 +165,7 @@ bool OvPlainOverlaps::pays() {
 
 void OvPlainOverlaps::judge() {
   if (gave_up_ || rings_.empty()) return;
-  Neighbours neighbours(extent(), rings_, margin_);
+  Neighbours neighbours(*this);
   part_layers(neighbours);
   cross_layers(neighbours);
   if (gave_up_) return;
@@ -132,12 +183,6 @@ bool OvPlainOverlaps::next_is_spared() {
   return rings_[next_++].is_spared;
 }
 
-OvBox OvPlainOverlaps::extent() const {
-  OvBox extent = rings_.front().box;
-  for (const Ring& ring : rings_) extent = extent.united(ring.box);
-  return extent;
-}
-
 void OvPlainOverlaps::look(int64_t count) {
   looks_left_ -= count;
   gave_up_ |= looks_left_ < 0;
@@ -152,7 +197,6 @@ void OvPlainOverlaps::part_layers(Neighbours& neighbours) {
     neighbours.each(ring, ring.layer(), [&](Ring& other) {
       if ((ring.is_firm || other.is_firm) && !stand_apart(ring, other))
         ring.is_firm = other.is_firm = false;
-      return !gave_up_;
     });
     if (!neighbours.add(ring)) give_way_to(ring);
     if (gave_up_) return;
@@ -175,7 +219,6 @@ void OvPlainOverlaps::cross_layers(Neighbours& neighbours) {
     if (ring.layer() == 0) continue;
     neighbours.each(ring, 0, [&](Ring& other) {
       if (!meet_plainly(other, ring)) ring.is_spared = other.is_spared = false;
-      return !gave_up_;
     });
     if (gave_up_) return;
   }

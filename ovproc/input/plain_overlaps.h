@@ -95,7 +95,6 @@ class OvPlainOverlaps {
   void finish_polygon(const Ring& a, const Ring& b, std::size_t first);
 
   int32_t turns_around(const Ring& ring, const Ring& other);
-  OvBox extent() const;
   void look(int64_t count);
 
   OvWorkArea& work_;

@@ -24,11 +24,12 @@ class OvRingCells {
   std::size_t at(const OvPoint& point) const { return number(ov_ugrid_cell(grid_, point)); }
 
   // Empty for a box that meets too many.
-  const std::vector<std::size_t>& in(const OvBox& box, int32_t most = 64) {
+  const std::vector<std::size_t>& in(const OvBox& box) {
+    constexpr int32_t kMost = 64;
     found_.clear();
     const OvCell low = ov_ugrid_cell(grid_, {box.xmin, box.ymin});
     const OvCell high = ov_ugrid_cell(grid_, {box.xmax, box.ymax});
-    if ((high.row - low.row + 1) * (high.column - low.column + 1) > most) return found_;
+    if ((high.row - low.row + 1) * (high.column - low.column + 1) > kMost) return found_;
     for (uint16_t row = low.row; row <= high.row; ++row)
       for (uint16_t column = low.column; column <= high.column; ++column)
         found_.push_back(number({column, row}));
@@ -55,7 +56,7 @@ class OvRingCells {
 // Numbered things of one kind, by the cells that they lie in.
 class OvCellItems {
  public:
-  explicit OvCellItems(const OvRingCells& cells) : newest_(cells.count(), kNone) {}
+  explicit OvCellItems(std::size_t cells) : newest_(cells, kNone) {}
 
   void add(std::size_t cell, int32_t item) {
     entries_.push_back({item, newest_[cell]});

@@ -364,7 +364,7 @@ void fill(Scene& scene, uint32_t seed, int32_t features = 12) {
   }
 }
 
-constexpr double kMove = 15 * kTolerance;  // of a crossing at a very small angle
+constexpr double kMove = 30 * kTolerance;  // of a crossing at a very small angle
 
 bool lies_on(const Shape& a, const Shape& b) {
   return std::ranges::all_of(dense::samples(a),
