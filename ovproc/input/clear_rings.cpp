@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ovproc/base/coords.h"
-#include "ovproc/input/ring_tests.h"
+#include "ovproc/input/ring_boxes.h"
 
 namespace {
 
@@ -16,74 +16,39 @@ OvBox box_of(const OvPoint& at) {
   return {at.x, at.x, at.y, at.y};
 }
 
-// A ring in stretches. Most of them lie beside a place, where their ends tell all about them.
-class Stretches {
+// Tells how a ring lies to the places that it is asked about.
+class Surroundings {
  public:
-  Stretches(const std::vector<OvPoint>& ring, int64_t clear_distance)
+  Surroundings(const std::vector<OvPoint>& ring, int64_t clear_distance)
       : ring_(ring), clear_distance_(clear_distance) {
-    divide(0, ring.size() - 1);
+    ov_divide_ring(ring, stretches_);
   }
 
   // Around all that lies in the ring or near it.
-  const OvBox& box() const { return stretches_.front().box; }
+  OvBox box() const { return stretches_.front().box.grown(clear_distance_); }
 
   // How often the ring runs clockwise around a place; false when it comes near.
   bool count_turns(const OvPoint& at, int32_t& turns) const {
     turns = 0;
-    for (std::size_t i = 0; i < stretches_.size();) {
-      const Stretch& stretch = stretches_[i];
-      const bool beside = !stretch.box.meets(box_of(at));
-      if (beside && at.x > stretch.box.xmax)
-        turns += ov_passes(at, ring_[stretch.first], ring_[stretch.last]);
-      else if (!beside && stretch.is_whole() && !count_segments(stretch, at, turns))
-        return false;
-      i = beside ? stretch.behind : i + 1;
-    }
-    return true;
+    const auto whole = [&](const OvStretch& stretch) {
+      for (std::size_t i = stretch.first; i < stretch.last; ++i) {
+        const OvPoint &a = ring_[i], &b = ring_[i + 1];
+        if (ov_lies_near(at, a, b, clear_distance_)) return false;
+        turns += ov_turns_of(at, a, b);
+      }
+      return true;
+    };
+    const auto beside = [&](const OvStretch& stretch) {
+      turns += stretch.turns_beside(at, ring_);
+      return true;
+    };
+    return ov_walk_stretches(stretches_, box_of(at).grown(clear_distance_), whole, beside);
   }
 
  private:
-  static constexpr std::size_t kSegments = 16;
-
-  // A stretch of more segments is followed by its two halves.
-  struct Stretch {
-    std::size_t first, last;  // vertices
-    std::size_t behind = 0;   // the number of the first stretch that is no part of it
-    OvBox box{};              // around all that lies near
-
-    bool is_whole() const { return last - first <= kSegments; }
-  };
-
-  void divide(std::size_t first, std::size_t last) {
-    const std::size_t number = stretches_.size();
-    stretches_.push_back({.first = first, .last = last});
-    OvBox box = box_of(ring_[first]);
-    if (stretches_[number].is_whole()) {
-      for (std::size_t i = first + 1; i <= last; ++i) box = box.united(box_of(ring_[i]));
-      box = box.grown(clear_distance_);
-    } else {
-      const std::size_t middle = first + (last - first) / 2;
-      divide(first, middle);
-      const std::size_t second = stretches_.size();
-      divide(middle, last);
-      box = stretches_[number + 1].box.united(stretches_[second].box);
-    }
-    stretches_[number].box = box;
-    stretches_[number].behind = stretches_.size();
-  }
-
-  bool count_segments(const Stretch& stretch, const OvPoint& at, int32_t& turns) const {
-    for (std::size_t i = stretch.first; i < stretch.last; ++i) {
-      const OvPoint &a = ring_[i], &b = ring_[i + 1];
-      if (ov_lies_near(at, a, b, clear_distance_)) return false;
-      turns += ov_turns_of(at, a, b);
-    }
-    return true;
-  }
-
   const std::vector<OvPoint>& ring_;
   const int64_t clear_distance_;
-  std::vector<Stretch> stretches_;
+  std::vector<OvStretch> stretches_;
 };
 
 // Whether a ring is so wide that no run can make it vanish by moving vertices this far.
@@ -146,15 +111,15 @@ bool OvClearRings::take(const OvFeatureRecord& record) {
   const bool reports = request.RelationSet && request.RelatePairHook;
   if (reports && !is_wide(ring, clear_distance_)) return false;
 
-  const Stretches stretches(ring, clear_distance_);
+  const Surroundings surroundings(ring, clear_distance_);
   KN_PoolSet& pools = record.work.pools;
   ov_count_tests(pools, ring.size());
   std::size_t tests_left = kPointsPerVertex * ring.size();
   inside_.clear();
-  const bool clear = each_point_in(stretches.box(), [&](std::size_t point) {
+  const bool clear = each_point_in(surroundings.box(), [&](std::size_t point) {
     KN_RecordPool_Count(pools);
     int32_t turns;
-    if (tests_left-- == 0 || !stretches.count_turns(points_[point].at, turns)) return false;
+    if (tests_left-- == 0 || !surroundings.count_turns(points_[point].at, turns)) return false;
     if (turns) inside_.push_back({point, turns});
     return true;
   });

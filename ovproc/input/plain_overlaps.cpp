@@ -14,7 +14,7 @@ namespace {
 // A run takes longer than so many looks at a box for each segment that it reads, so that nothing is
 // lost where the search gives up.
 constexpr int64_t kLooksPerSegment = 100;
-constexpr int64_t kLooksAtFirst = 1'000'000;
+constexpr int64_t kLooksAtFirst = 100'000;
 
 // Twice the ground within a ring that runs clockwise.
 double ground_of(std::span<const OvPoint> ring) {
@@ -214,7 +214,8 @@ void OvPlainOverlaps::give_way_to(Ring& large) {
 }
 
 void OvPlainOverlaps::cross_layers(Neighbours& neighbours) {
-  for (Ring& ring : rings_) ring.is_firm = ring.is_firm && !comes_near_itself(ring);
+  for (Ring& ring : rings_)
+    if (ring.is_firm && !gave_up_) ring.is_firm = !comes_near_itself(ring);
   for (Ring& ring : rings_) {
     if (ring.layer() == 0) continue;
     neighbours.each(ring, 0, [&](Ring& other) {
@@ -226,17 +227,30 @@ void OvPlainOverlaps::cross_layers(Neighbours& neighbours) {
 }
 
 // Visits the ways of two rings that may come near each other, by their numbers, until one answers
-// false; answers whether none did.
+// false; answers whether none did. Rings with long ways that all meet take more looks than a run
+// takes time: what they have in common is left to it.
 template <class Visit>
 bool OvPlainOverlaps::each_near_pair(const Ring& a, const Ring& b, Visit visit) {
+  constexpr int64_t kLooksPerVisit = 8, kLooksAtOnce = 1000;
+  const auto ways = vertices_.vertices(a.number).size() + vertices_.vertices(b.number).size();
+  int64_t left = kLooksPerSegment / 2 * static_cast<int64_t>(ways);
   int64_t looks = 0;
+  const auto may_go_on = [&](int64_t at_once) {
+    if (looks < at_once) return true;
+    left -= looks;
+    look(std::exchange(looks, 0));
+    return left >= 0 && !gave_up_;
+  };
   const bool all =
       vertices_.each_way_in(a.number, b.box, looks, [&](std::size_t i, const OvWay& way) {
-        return vertices_.each_way_in(
-            b.number, way.box().grown(margin_), looks,
-            [&](std::size_t k, const OvWay& other) { return visit(i, way, k, other); });
+        return vertices_.each_way_in(b.number, way.box().grown(margin_), looks,
+                                     [&](std::size_t k, const OvWay& other) {
+                                       looks += kLooksPerVisit;
+                                       return visit(i, way, k, other) && may_go_on(kLooksAtOnce);
+                                     }) &&
+               may_go_on(kLooksAtOnce);
       });
-  look(looks);
+  may_go_on(0);
   return all;
 }
 
