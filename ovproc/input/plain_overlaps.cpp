@@ -203,7 +203,7 @@ void OvPlainOverlaps::part_layers(Neighbours& neighbours) {
   }
 }
 
-// Of a ring that the cells cannot hold.
+// The others would not find a ring that is too large: what meets it is left to the run.
 void OvPlainOverlaps::give_way_to(Ring& large) {
   look(std::ssize(rings_));
   for (Ring& ring : rings_) {

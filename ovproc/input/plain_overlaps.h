@@ -46,13 +46,13 @@ class OvPlainOverlaps {
   }
 
  private:
+  // A bare one gives nothing of its own to vertices of others. A firm one is all of its area and
+  // stands alone in its layer, and nothing in it can vanish.
   struct Ring {
     std::size_t number;  // of its vertices
     OvBox box;           // with the margin
     OvClassKey area;
-    bool is_bare;  // a run can move it, but it gives nothing to others
-    bool
-        is_firm;  // it is all of its area and stands alone in its layer, and nothing in it vanishes
+    bool is_bare, is_firm;
     bool is_spared = true;
 
     int32_t layer() const { return ov_key_layer(area) - 1; }

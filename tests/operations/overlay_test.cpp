@@ -310,7 +310,7 @@ TEST(AreaOverlayLaws, ResultsAreTheSameWhicheverOutlinesTheRunReads) {
       const double x = k / 2 % 5 * 20 + draw_number(0, 9), y = k / 10 * 20 + draw_number(0, 9);
       const double size = draw_number(2, k % 12 ? 11 : 30);
       dense::Shape area{Geometry::polygon, {{}}};
-      const int32_t corners = 3 + k % 7;
+      const int32_t corners = k % 9 == 4 ? 60 : 3 + k % 7;
       for (int32_t i = 0; i < corners; ++i) {
         const double angle = -2 * M_PI * i / corners, reach = i % 2 ? size : size / 3;
         area.parts[0].push_back({x + reach * std::cos(angle), y + reach * std::sin(angle)});

@@ -136,7 +136,9 @@ class Lattice {
   // Parts touch neither themselves nor each other, but may be closed.
   Figure line() {
     Figure figure{KN_CLASS_LINES, {}};
-    for (int parts = below(3) ? 1 : 2; std::ssize(figure.paths) < parts;) {
+    int parts = below(3) ? 1 : 2;
+    for (int attempt = 0; std::ssize(figure.paths) < parts; ++attempt) {
+      if (attempt == 100) parts = 1;  // the first one may leave no room for another
       Path path{corner()};
       const Samples taken = ~figure.body[2];
       Samples on;
