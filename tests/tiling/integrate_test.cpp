@@ -364,7 +364,7 @@ void fill(Scene& scene, uint32_t seed, int32_t features = 12) {
   }
 }
 
-constexpr double kMove = 30 * kTolerance;  // of a crossing at a very small angle
+constexpr double kMove = 10 * kTolerance;  // of a crossing at a very small angle
 
 bool lies_on(const Shape& a, const Shape& b) {
   return std::ranges::all_of(dense::samples(a),
@@ -396,6 +396,7 @@ bool is_between_cuts(const Shape& shape) {
 // Pairs the features of two classes; by identifier unless the engine has given some.
 testing::AssertionResult agree(const Class& found, const Class& expected, bool by_id) {
   auto left = expected.features;
+  std::erase_if(left, [](const auto& one) { return is_between_cuts(stored_shape(one.second)); });
   for (const auto& [id, feature] : found.features) {
     const Shape shape = stored_shape(feature);
     if (is_between_cuts(shape)) continue;
@@ -418,7 +419,6 @@ testing::AssertionResult agree(const Class& found, const Class& expected, bool b
     }
     left.erase(twin);
   }
-  std::erase_if(left, [](const auto& one) { return is_between_cuts(stored_shape(one.second)); });
   if (left.empty()) return testing::AssertionSuccess();
   return testing::AssertionFailure() << "missing: " << draw(left.begin()->second);
 }
