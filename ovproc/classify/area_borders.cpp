@@ -25,9 +25,9 @@ struct Covering {
 };
 struct Cover {
   std::vector<Covering> areas;  // by area
-  bool selected = false;
-  uint32_t kept = 0;  // the layers of which something is left here
+  uint32_t kept = 0;            // the layers of which something is left here
 
+  bool selected() const { return kept != 0; }
   bool keeps(OvClassKey area) const { return kept & ov_layer_bit(ov_key_layer(area)); }
 };
 
@@ -68,9 +68,9 @@ class BorderSweep {
 void BorderSweep::judge(Cover& cover) const {
   uint32_t layers = everywhere_;
   for (const Covering& covering : cover.areas) layers |= ov_layer_bit(ov_key_layer(covering.area));
-  cover.selected = ov_classify_eval_layers(work_.program, layers);
+  const bool selected = ov_classify_eval_layers(work_.program, layers);
   const bool is_updated = work_.params->markers.update_nonplanar && layers & ov_layer_bit(2);
-  cover.kept = !cover.selected ? 0 : is_updated ? ~ov_layer_bit(1) : ~0u;
+  cover.kept = !selected ? 0 : is_updated ? ~ov_layer_bit(1) : ~0u;
 }
 
 void BorderSweep::run() {
@@ -102,8 +102,8 @@ void BorderSweep::begin(OvHalfSegment& half) {
   // With the same areas on both sides it bounds nothing: an area has collapsed into it, or covers
   // one side more often than the other.
   const bool is_border = !ending_.empty() || !beginning_.empty();
-  segment.selected_left = is_border && left.selected;
-  segment.selected_right = is_border && right.selected;
+  segment.selected_left = is_border && left.selected();
+  segment.selected_right = is_border && right.selected();
   keep_borders(half);
 }
 

@@ -139,12 +139,11 @@ void OvPlainOverlaps::show(const OvFeatureRecord& record) {
   const OvClassKey area = ov_input_feature_key(record);
   const bool is_next_part = !rings_.empty() && rings_.back().area == area;
   if (is_next_part) rings_.back().is_firm = false;
-  OvBox box = OvWay{ring[0], ring[0]}.box();
-  for (const OvPoint& at : ring) box = box.united(OvWay{at, at}.box());
   const bool is_bare =
       record.attr_items == 0 && record.part_entries == 0 && ring.front() == ring.back();
-  rings_.push_back({.number = vertices_.add(ring),
-                    .box = box.grown(margin_),
+  const std::size_t number = vertices_.add(ring);
+  rings_.push_back({.number = number,
+                    .box = vertices_.box(number).grown(margin_),
                     .area = area,
                     .is_bare = is_bare,
                     .is_firm = is_bare && !is_next_part && ground_of(ring) > 0});

@@ -50,6 +50,8 @@ class OvBoxedRings {
                                         starts_[ring + 1].vertex - starts_[ring].vertex);
   }
 
+  const OvBox& box(std::size_t ring) const { return stretches(ring).front().box; }
+
   // Visits the ways of a ring whose boxes meet a box, by their numbers, until one answers false;
   // answers whether none did. `looks` counts up by the boxes that it had to look at.
   template <class Visit>
