@@ -144,9 +144,11 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   return ov_input_add_ring(record, 0, record.vertex_count, values);
 }
 
-// Shows the rings of a layer that the run will read, up to so many vertices.
+// Shows the rings of a layer that the run will read, up to so many vertices, and says if there are
+// more.
 template <class Judge>
-int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX) {
+int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX,
+                   bool* is_part = nullptr) {
   constexpr int32_t kEnough = -1;
   const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
     KN_RecordPool_Count(record.work.pools);
@@ -158,10 +160,12 @@ int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_M
     most -= record.vertex_count;
     return most > 0 ? 0 : kEnough;
   });
-  return status == kEnough ? 0 : status;
+  if (status != kEnough) return status;
+  if (is_part) *is_part = true;
+  return 0;
 }
 
-int32_t show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most) {
+int32_t show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most, bool& is_part) {
   for (int32_t layer = 0; layer < 2 && !overlaps.gave_up(); ++layer) {
     int32_t channel;
     OvTableHeader header;
@@ -169,20 +173,23 @@ int32_t show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t mo
             ov_input_open_table(work, work.params->layers[layer].source, channel, header))
       return status;
     OvFeatureRecord record(work, channel, layer + 1, kForm);
-    if (const int32_t status = show_rings(record, overlaps, most)) return status;
+    if (const int32_t status = show_rings(record, overlaps, most, &is_part)) return status;
   }
   return 0;
 }
 
-// A part of each layer tells whether the search pays.
+// A part of each layer tells whether the search pays. Small layers are that part.
 int32_t find_plain_overlaps(OvWorkArea& work) {
   constexpr int64_t kSample = 20'000;
   const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
-  OvPlainOverlaps sample(work, layers_named);
-  if (const int32_t status = show_both_layers(work, sample, kSample)) return status;
-  if (!sample.pays()) return 0;
-  const auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
-  if (const int32_t status = show_both_layers(work, *overlaps, INT64_MAX)) return status;
+  auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
+  bool is_part = false;
+  if (const int32_t status = show_both_layers(work, *overlaps, kSample, is_part)) return status;
+  if (!overlaps->pays()) return 0;
+  if (is_part) {
+    overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
+    if (const int32_t status = show_both_layers(work, *overlaps, INT64_MAX, is_part)) return status;
+  }
   overlaps->judge();
   if (!overlaps->gave_up()) work.plain_overlaps = overlaps;
   return 0;
