@@ -7,6 +7,10 @@ namespace {
 // An outline with more is left to a run.
 constexpr int32_t kMostNarrows = 500;
 
+// Each chain is compared with all others of its outline. A run takes longer than so many looks at a
+// box for each edge: an outline in thousands of small parts is left to it, too.
+constexpr int64_t kMostLooksPerEdge = 250;
+
 // Of the angle between two edges that follow each other. With a larger one their far ends are soon
 // clear of each other.
 constexpr double kBluntTangent = 0.6;
@@ -14,6 +18,13 @@ constexpr double kBluntTangent = 0.6;
 // In margins. The edges of a triangle all follow each other, so that none of them make narrows. One
 // without narrow tips is at least half as high as it is long.
 constexpr double kSmallRing = 4;
+
+bool is_scattered(const KN_Outline& outline) {
+  int64_t edges = 0;
+  for (const KN_Chain& chain : outline.chains) edges += chain.last - chain.first;
+  const int64_t chains = std::ssize(outline.chains);
+  return chains * chains / 2 > kMostLooksPerEdge * edges;
+}
 
 double length_of(const KN_Outline& outline, const KN_OutlinePart& part) {
   KN_Mbr box = KN_EMPTY_MBR;
@@ -57,8 +68,9 @@ KN_Narrows KN_NarrowSearch::look_through(const KN_Outline& outline) {
   return narrows;
 }
 
-// False when there are too many, or an area's outline crosses itself.
+// False when there are too many, or would be too many looks, or an area's outline crosses itself.
 bool KN_NarrowSearch::find_narrows(const KN_Outline& outline) {
+  if (is_scattered(outline)) return false;
   const std::size_t most = boxes_.size() + kMostNarrows;
   bool found_all = true;
   touched_.clear();

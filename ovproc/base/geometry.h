@@ -19,8 +19,10 @@ struct OvBox {
   int64_t xmin, xmax, ymin, ymax;
   constexpr bool operator==(const OvBox&) const = default;
 
+  // One branch is faster than four that nobody can foresee.
   constexpr bool meets(const OvBox& other) const {
-    return xmax >= other.xmin && xmin <= other.xmax && ymax >= other.ymin && ymin <= other.ymax;
+    return (xmax >= other.xmin) & (xmin <= other.xmax) & (ymax >= other.ymin) &
+           (ymin <= other.ymax);
   }
   constexpr bool holds(const OvPoint& p) const {
     return xmin <= p.x && p.x <= xmax && ymin <= p.y && p.y <= ymax;

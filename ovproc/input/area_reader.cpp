@@ -108,9 +108,13 @@ bool asks_for_common_ground(const OvParamBlock& params) {
 int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
                    OvRingValues values) {
   OvUniformGrid& grid = record.work.grid;
-  for (std::size_t i = 1; i < record.points.size(); ++i)
-    if (!std::ranges::count(needed, static_cast<int32_t>(i)))
+  auto next = needed.begin();
+  for (std::size_t i = 1; i < record.points.size(); ++i) {
+    if (next != needed.end() && *next == static_cast<int32_t>(i))
+      ++next;
+    else
       ov_ugrid_add_segment(grid, record.points[i - 1], record.points[i]);
+  }
   values.sides = {.sequence_fixed = values.sides.sequence_fixed};
   for (const int32_t end : needed)
     if (const int32_t status = ov_input_add_ring(record, end - 1, end + 1, values)) return status;
@@ -189,6 +193,7 @@ int32_t find_plain_overlaps(OvWorkArea& work) {
   if (is_part) {
     overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
     if (const int32_t status = show_both_layers(work, *overlaps, INT64_MAX, is_part)) return status;
+    if (!overlaps->pays()) return 0;
   }
   overlaps->judge();
   if (!overlaps->gave_up()) work.plain_overlaps = overlaps;

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "ovproc/base/coords.h"
-#include "ovproc/input/ring_boxes.h"
 
 namespace {
 
@@ -30,25 +29,25 @@ class Surroundings {
   // How often the ring runs clockwise around a place; false when it comes near.
   bool count_turns(const OvPoint& at, int32_t& turns) const {
     turns = 0;
-    const auto whole = [&](const OvStretch& stretch) {
-      for (std::size_t i = stretch.first; i < stretch.last; ++i) {
+    const auto whole = [&](const OvNode& stretch) {
+      for (int32_t i = stretch.first; i < stretch.last; ++i) {
         const OvPoint &a = ring_[i], &b = ring_[i + 1];
         if (ov_lies_near(at, a, b, clear_distance_)) return false;
         turns += ov_turns_of(at, a, b);
       }
       return true;
     };
-    const auto beside = [&](const OvStretch& stretch) {
-      turns += stretch.turns_beside(at, ring_);
+    const auto beside = [&](const OvNode& stretch) {
+      turns += ov_turns_beside(stretch, ring_, at);
       return true;
     };
-    return ov_walk_stretches(stretches_, box_of(at).grown(clear_distance_), whole, beside);
+    return ov_walk(stretches_, box_of(at).grown(clear_distance_), whole, beside);
   }
 
  private:
   const std::vector<OvPoint>& ring_;
   const int64_t clear_distance_;
-  std::vector<OvStretch> stretches_;
+  std::vector<OvNode> stretches_;
 };
 
 // Whether a ring is so wide that no run can make it vanish by moving vertices this far.
@@ -67,7 +66,7 @@ bool is_wide(const std::vector<OvPoint>& ring, int64_t distance) {
 }  // namespace
 
 OvClearRings::OvClearRings(OvWorkArea& work, int64_t clear_distance)
-    : clear_distance_(clear_distance) {
+    : clear_distance_(clear_distance), looks_(work.pools) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half))
     if (half->is_first()) points_.push_back({half->at(), 0});
@@ -112,12 +111,11 @@ bool OvClearRings::take(const OvFeatureRecord& record) {
   if (reports && !is_wide(ring, clear_distance_)) return false;
 
   const Surroundings surroundings(ring, clear_distance_);
-  KN_PoolSet& pools = record.work.pools;
-  ov_count_tests(pools, ring.size());
+  looks_.take(std::ssize(ring));
   std::size_t tests_left = kPointsPerVertex * ring.size();
   inside_.clear();
   const bool clear = each_point_in(surroundings.box(), [&](std::size_t point) {
-    KN_RecordPool_Count(pools);
+    looks_.take();
     int32_t turns;
     if (tests_left-- == 0 || !surroundings.count_turns(points_[point].at, turns)) return false;
     if (turns) inside_.push_back({point, turns});

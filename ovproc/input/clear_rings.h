@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "ovproc/base/ring_index.h"
 #include "ovproc/input/feature_record.h"
 
 class OvClearRings {
@@ -46,6 +47,7 @@ class OvClearRings {
   bool each_point_in(const OvBox& box, Visit visit) const;
 
   const int64_t clear_distance_;
+  OvLooks looks_;
   std::vector<Point> points_;
   std::vector<Band> bands_;  // from south to north
   std::vector<Answer> answers_;

@@ -1,20 +1,12 @@
 #include "ovproc/input/lone_rings.h"
 
 #include <algorithm>
-#include <cmath>
 #include <tuple>
-#include <utility>
 
 #include "ovproc/base/coords.h"
 #include "ovproc/base/store_parts.h"
-#include "ovproc/input/ring_cells.h"
 
 namespace {
-
-// Each line that comes by looks at all of a ring's segments. A run takes longer than so many looks
-// for each segment that it reads, so that nothing is lost where the search gives up.
-constexpr std::size_t kMostVertices = 300;
-constexpr int64_t kLooksPerSegment = 25;
 
 // In the plane, seen from A.
 OvCoord between(const OvPoint& a, const OvPoint& b) {
@@ -29,19 +21,15 @@ double share_before(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
 
 }  // namespace
 
-struct OvLoneRings::Cells : OvRingCells {
-  using OvRingCells::OvRingCells;
-  OvCellItems rings{count()}, lines{count()};
-};
-
 OvLoneRings::OvLoneRings(OvWorkArea& work)
-    : work_(work), margin_(4 * ov_input_clear_distance(work)) {
+    : work_(work), margin_(4 * ov_input_clear_distance(work)), index_(work.pools, margin_) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first()) continue;
     lines_.push_back({half, {half->at(), half->partner()->at()}});
     half->segment()->number = static_cast<uint32_t>(lines_.size());
   }
+  index_.looks.allow(lines_.size());
 }
 
 void OvLoneRings::show(const OvFeatureRecord& record) {
@@ -51,102 +39,50 @@ void OvLoneRings::show(const OvFeatureRecord& record) {
   });
   if (!is_readable_) return;
 
-  OvBox box = OvWay{ring[0], ring[0]}.box();
-  for (const OvPoint& at : ring) box = box.united(OvWay{at, at}.box());
   // What its vertices or parts carry would have to go to the lines.
   const bool is_bare = record.attr_items == 0 && record.part_entries == 0;
-  rings_.push_back(
-      {.first = vertices_.size(),
-       .last = vertices_.size() + ring.size() - 1,
-       .box = box.grown(margin_),
-       .area = ov_input_feature_key(record),
-       .weight = 2 * ov_input_vertex_weight(record),
-       .rank = ov_input_vertex_rank(record),
-       .is_lone = is_bare && ring.size() <= kMostVertices && ring.front() == ring.back()});
-  vertices_.insert(vertices_.end(), ring.begin(), ring.end());
+  index_.add(ring);
+  rings_.push_back({.area = ov_input_feature_key(record),
+                    .weight = 2 * ov_input_vertex_weight(record),
+                    .rank = ov_input_vertex_rank(record),
+                    .is_lone = is_bare && ring.front() == ring.back()});
 }
 
 void OvLoneRings::judge() {
   if (!is_readable_ || rings_.empty() || lines_.empty()) return give_up();
-  crossed_.resize(vertices_.size());
-  looks_left_ = kLooksPerSegment * std::ssize(vertices_);
-  OvBox extent = rings_.front().box;
-  for (const Ring& ring : rings_) extent = extent.united(ring.box);
-  Cells cells(extent, rings_.size(), margin_);
-  part_rings(cells);
-  cross_rings(cells);
-  for (const Crossing& crossing : crossings_) {
-    bool& is_lone = rings_[crossing.ring].is_lone;
-    is_lone = is_lone && !comes_near_another(cells, crossing);
-  }
-  for (Ring& ring : rings_) ring.is_lone = ring.is_lone && !comes_near_itself(ring);
-  if (looks_left_ < 0 || !follow_lines()) return give_up();
+  index_.sort();
+  part_rings();
+  cross_rings();
+  part_crossings();
+  if (!index_.looks.are_left() || !follow_lines()) return give_up();
   cut_lines();
-  vertices_ = {};
+  index_.clear();
 }
 
 // All rings enter the store then.
 void OvLoneRings::give_up() {
   lines_.clear();
   rings_.clear();
-}
-
-void OvLoneRings::look(std::size_t count) {
-  looks_left_ -= static_cast<int64_t>(count);
-  ov_count_tests(work_.pools, static_cast<int64_t>(count));
+  index_.clear();
 }
 
 // What comes near another ring does not stand alone, nor what lies in one.
-void OvLoneRings::part_rings(Cells& cells) {
-  const auto part = [this](Ring& a, Ring& b) {
-    look();
-    if ((a.is_lone || b.is_lone) && !lie_apart(a, b)) a.is_lone = b.is_lone = false;
-    return looks_left_ < 0;
-  };
-  for (int32_t k = 0; k < std::ssize(rings_) && looks_left_ >= 0; ++k) {
-    Ring& ring = rings_[k];
-    const std::vector<std::size_t>& own = cells.in(ring.box);
-    for (const std::size_t cell : own) {
-      cells.rings.any(cell, [&](int32_t other) { return part(ring, rings_[other]); });
-      cells.rings.add(cell, k);
-    }
-    if (!own.empty()) continue;
-    for (int32_t other = 0; other < std::ssize(rings_) && looks_left_ >= 0; ++other)
-      if (other != k) part(ring, rings_[other]);
-    ring.is_lone = false;  // the lines would not find it
+void OvLoneRings::part_rings() {
+  for (const int32_t k : index_.rings()) {
+    if (!index_.looks.are_left()) return;
+    index_.each_near(k, [&](int32_t other) {
+      Ring &a = rings_[k], &b = rings_[other];
+      if (other < k && (a.is_lone || b.is_lone) && !index_.stand_apart(k, other))
+        a.is_lone = b.is_lone = false;
+    });
   }
 }
 
-bool OvLoneRings::lie_apart(const Ring& a, const Ring& b) {
-  if (!a.box.meets(b.box)) return true;
-  if (std::max(a.last - a.first, b.last - b.first) > kMostVertices) return false;
-  look((a.last - a.first + b.last - b.first) / 4);  // a look at a box is a short one
-  const std::span<const OvPoint> ring = vertices_of(a), other = vertices_of(b);
-  for (std::size_t i = 1; i < ring.size(); ++i) {
-    const OvWay own = ov_way(ring, i);
-    const OvBox near = own.box().grown(margin_);
-    if (!near.meets(b.box)) continue;
-    look((b.last - b.first) / 4);
-    for (std::size_t k = 1; k < other.size(); ++k)
-      if (near.meets(ov_way(other, k).box()) && !ov_keep_apart(own, ov_way(other, k), margin_))
-        return false;
-  }
-  return !count_turns(a, other[0]) && !count_turns(b, ring[0]);
-}
-
-void OvLoneRings::cross_rings(Cells& cells) {
-  std::vector<int32_t> last_line(rings_.size(), kNone);
-  for (int32_t k = 0; k < std::ssize(lines_) && looks_left_ >= 0; ++k) {
-    const OvWay way = lines_[k].way;
-    for (const std::size_t cell : cells.along(way)) {
-      cells.rings.any(cell, [&](int32_t ring) {
-        look();
-        const bool is_new = std::exchange(last_line[ring], k) != k;
-        if (is_new && rings_[ring].is_lone && rings_[ring].box.meets(way.box())) cross(k, ring);
-        return looks_left_ < 0;
-      });
-      cells.lines.add(cell, k);
-    }
+void OvLoneRings::cross_rings() {
+  for (int32_t k = 0; k < std::ssize(lines_) && index_.looks.are_left(); ++k) {
+    index_.each_near(lines_[k].way, [&](int32_t ring) {
+      if (rings_[ring].is_lone) cross(k, ring);
+    });
   }
 }
 
@@ -154,48 +90,43 @@ void OvLoneRings::cross_rings(Cells& cells) {
 void OvLoneRings::cross(int32_t line_number, int32_t ring_number) {
   Line& line = lines_[line_number];
   Ring& ring = rings_[ring_number];
-  look(ring.last - ring.first);
-  const OvBox near = line.way.box().grown(margin_);
-  for (std::size_t i = ring.first + 1; i <= ring.last; ++i) {
-    const OvWay way{vertices_[i - 1], vertices_[i]};
-    if (!near.meets(way.box())) continue;
-    ring.is_lone = ov_meet_plainly(line.way, way, margin_);
-    if (!ring.is_lone) return;
-    if (!ov_cross(line.way, way)) continue;
+  ring.is_lone = index_.each_way_near(ring_number, line.way, [&](int32_t i, const OvWay& way) {
+    index_.looks.take(OvLooks::kOfTwoWays);
+    if (!ov_meet_plainly(line.way, way, margin_)) return false;
+    if (!ov_cross(line.way, way)) return true;
     const double along = ov_share_before_crossing(line.way, way);
     crossings_.push_back({line_number, ring_number, i, ov_point_along(line.way, along), along,
+                          ov_share_before_crossing(way, line.way),
                           -ov_orientation(line.way.to, way.from, way.to)});
-    crossed_[i] = true;
-  }
-  if (const int32_t turns = count_turns(ring, line.way.from)) {
+    return true;
+  });
+  if (!ring.is_lone) return;
+  if (const int32_t turns = index_.turns_around(ring_number, line.way.from)) {
     line.ring = ring_number;
     line.turns = turns;
   }
 }
 
 // Where other lines come near a crossing, vertices may merge, and short pieces lie between them.
-bool OvLoneRings::comes_near_another(const Cells& cells, const Crossing& crossing) const {
-  return cells.lines.any(cells.at(crossing.at), [&](int32_t line) {
-    return line != crossing.line && lines_[line].way.comes_near(crossing.at, margin_);
+// These lines cross the same way of the ring, and the next one comes nearest. Other parts of the
+// ring that come near the way could move it.
+void OvLoneRings::part_crossings() {
+  std::ranges::sort(crossings_, {}, [](const Crossing& at) {
+    return std::tuple(at.ring, at.way, at.across, at.line);
   });
+  const Crossing* last = nullptr;
+  for (const Crossing& at : crossings_) {
+    bool& is_lone = rings_[at.ring].is_lone;
+    const bool is_on_same_way = last && last->ring == at.ring && last->way == at.way;
+    if (is_lone && index_.looks.are_left())
+      is_lone = is_on_same_way ? !come_near(*last, at) : !index_.comes_near_itself(at.ring, at.way);
+    last = &at;
+  }
 }
 
-// Whether other segments of a ring come near one that is crossed, and so could move it.
-bool OvLoneRings::comes_near_itself(const Ring& ring) {
-  for (std::size_t i = ring.first + 1; i <= ring.last; ++i) {
-    if (!crossed_[i]) continue;
-    look(ring.last - ring.first);
-    const std::span<const OvPoint> points = vertices_of(ring);
-    const OvWay own = ov_way(points, i - ring.first);
-    const OvBox near = own.box().grown(margin_);
-    for (std::size_t k = 1; k < points.size(); ++k) {
-      const OvWay other = ov_way(points, k);
-      if (k != i - ring.first && near.meets(other.box()) &&
-          !ov_parts_keep_apart(own, other, margin_))
-        return true;
-    }
-  }
-  return false;
+bool OvLoneRings::come_near(const Crossing& a, const Crossing& b) const {
+  return lines_[a.line].way.comes_near(b.at, margin_) ||
+         lines_[b.line].way.comes_near(a.at, margin_);
 }
 
 // Counts for each crossing how often its ring runs around what lies behind it. False where that is
@@ -216,21 +147,20 @@ bool OvLoneRings::follow_lines() {
       ring = crossing.ring;
       turns = crossing.turns += turns;
     }
-    if (ring != kNone && count_turns(rings_[ring], line.way.to) != turns) return false;
+    if (ring != kNone && index_.turns_around(ring, line.way.to) != turns) return false;
   }
   return true;
 }
 
 void OvLoneRings::cut_lines() {
-  crossed_.assign(crossed_.size(), false);
   for (const Crossing& crossing : crossings_)
-    if (!cut(lines_[crossing.line], crossing)) crossed_[crossing.vertex] = true;
+    if (!cut(lines_[crossing.line], crossing)) rings_[crossing.ring].needed.push_back(crossing.way);
 }
 
 // As the crack pass would, had it met the ring. False where the pieces would have other places in
 // the store.
 bool OvLoneRings::cut(Line& line, const Crossing& crossing) {
-  look();
+  KN_RecordPool_Count(work_.pools);
   OvHalfSegment& piece = *line.piece;
   const Ring& ring = rings_[crossing.ring];
   const double share = share_before(crossing.at, piece.at(), piece.partner()->at());
@@ -250,19 +180,12 @@ bool OvLoneRings::cut(Line& line, const Crossing& crossing) {
   return rest;
 }
 
-int32_t OvLoneRings::count_turns(const Ring& ring, const OvPoint& at) const {
-  return ring.box.holds(at) ? ov_turns_around(vertices_of(ring), at) : 0;
-}
-
-std::span<const OvPoint> OvLoneRings::vertices_of(const Ring& ring) const {
-  return {&vertices_[ring.first], ring.last - ring.first + 1};
-}
-
 bool OvLoneRings::next_is_lone(std::vector<int32_t>& needed) {
   if (rings_.empty()) return false;
-  const Ring& ring = rings_[next_++];
-  for (std::size_t i = ring.first + 1; ring.is_lone && i <= ring.last; ++i)
-    if (crossed_[i]) needed.push_back(static_cast<int32_t>(i - ring.first));
+  Ring& ring = rings_[next_++];
+  needed.swap(ring.needed);
+  std::ranges::sort(needed);
+  needed.erase(std::ranges::unique(needed).begin(), needed.end());
   return ring.is_lone;
 }
 

@@ -4,11 +4,10 @@
 // lines cross them plainly or not at all. The lines are cut there beforehand. Which of their pieces
 // lie in the area shows by how far along its line each piece lies.
 
-#include <span>
 #include <vector>
 
+#include "ovproc/base/ring_index.h"
 #include "ovproc/input/feature_record.h"
-#include "ovproc/input/ring_tests.h"
 
 class OvLoneRings {
  public:
@@ -21,7 +20,7 @@ class OvLoneRings {
 
   // Whether the next ring stands alone, and must not enter the store. Some of its segments may
   // still be needed there to cut a line: they are told by the numbers of the vertices where they
-  // end.
+  // end, in their order.
   bool next_is_lone(std::vector<int32_t>& needed);
 
   // The area whose lone ring runs around a piece of a line, or 0.
@@ -37,44 +36,36 @@ class OvLoneRings {
     std::size_t crossings = 0;        // the number of the first one
   };
   struct Ring {
-    std::size_t first, last;  // vertices
-    OvBox box;                // with the margin
     OvClassKey area;
     double weight;  // of its vertices in the store
     int32_t rank;
     bool is_lone;
+    std::vector<int32_t> needed{};
   };
   struct Crossing {
     int32_t line, ring;
-    std::size_t vertex;  // where the ring's segment ends
+    int32_t way;  // of the ring
     OvPoint at;
-    double along;   // which share of the line lies before it
-    int32_t turns;  // of the ring around what lies behind it; at first only how many more
+    double along, across;  // which share of the line, and of the ring's way, lies before it
+    int32_t turns;         // of the ring around what lies behind it; at first only how many more
   };
-  struct Cells;
 
-  void part_rings(Cells& cells);
-  bool lie_apart(const Ring& a, const Ring& b);
-  void cross_rings(Cells& cells);
+  void part_rings();
+  void cross_rings();
   void cross(int32_t line, int32_t ring);
-  bool comes_near_another(const Cells& cells, const Crossing& crossing) const;
-  bool comes_near_itself(const Ring& ring);
+  void part_crossings();
+  bool come_near(const Crossing& a, const Crossing& b) const;
   bool follow_lines();
   void cut_lines();
   bool cut(Line& line, const Crossing& crossing);
-  int32_t count_turns(const Ring& ring, const OvPoint& at) const;
-  std::span<const OvPoint> vertices_of(const Ring& ring) const;
-  void look(std::size_t count = 1);
   void give_up();
 
   OvWorkArea& work_;
   const int64_t margin_;
   std::vector<Line> lines_;  // by the numbers of their segments, from 1
   std::vector<Ring> rings_;
-  std::vector<OvPoint> vertices_;    // of all rings
-  std::vector<bool> crossed_;        // by vertex: the segment that ends there
+  OvRingIndex index_;
   std::vector<Crossing> crossings_;  // by line, once judged
   bool is_readable_ = true;          // whatever is not ends the run when it is read again
-  int64_t looks_left_ = 0;
   std::size_t next_ = 0;
 };

@@ -7,8 +7,8 @@
 #include <span>
 #include <vector>
 
+#include "ovproc/base/ring_index.h"
 #include "ovproc/input/feature_record.h"
-#include "ovproc/input/ring_boxes.h"
 
 class OvPlainOverlaps {
  public:
@@ -22,15 +22,15 @@ class OvPlainOverlaps {
   // The result names the areas of the first layer, or of both.
   OvPlainOverlaps(OvWorkArea& work, int32_t layers_named);
 
-  // The rings of both layers are shown one by one, then judged, and then read again in the same
-  // order.
+  // The rings of both layers are shown one by one, and asked whether the search pays: it does where
+  // most areas of a layer stand alone. A part of the rings can tell, too. Then they are judged, and
+  // read again in the same order.
   void show(const OvFeatureRecord& record);
+  bool pays();
   void judge();
 
-  // Nothing is spared once the search has given up. That it will not pay, a part of the rings can
-  // tell that was shown to it: it does where most areas of a layer stand alone.
-  bool gave_up() const { return gave_up_; }
-  bool pays();
+  // Nothing is spared then.
+  bool gave_up() const { return !is_readable_ || !index_.looks.are_left(); }
 
   // Whether the next ring must not enter the store.
   bool next_is_spared();
@@ -49,8 +49,6 @@ class OvPlainOverlaps {
   // A bare one gives nothing of its own to vertices of others. A firm one is all of its area and
   // stands alone in its layer, and nothing in it can vanish.
   struct Ring {
-    std::size_t number;  // of its vertices
-    OvBox box;           // with the margin
     OvClassKey area;
     bool is_bare, is_firm;
     bool is_spared = true;
@@ -59,56 +57,45 @@ class OvPlainOverlaps {
   };
   // Where the ring of the first layer crosses that of the second.
   struct Crossing {
-    std::size_t way[2];  // of either ring
-    double along[2];     // the share of that way that lies before it
+    int32_t way[2];   // of either ring
+    double along[2];  // the share of that way that lies before it
     OvPoint at;
     bool goes_in;  // the first ring, into the second area
   };
   struct Pair {
-    const Ring* rings[2];     // by layer
+    int32_t rings[2];         // by layer
     std::size_t first, last;  // crossings, as they follow each other on the first ring
   };
   struct Cover {
-    Ring* inner;
-    const Ring* outer;
+    int32_t inner, outer;
     int32_t turns;  // of the outer ring around the inner one
   };
-  class Neighbours;
 
-  void part_layers(Neighbours& neighbours);
-  void cross_layers(Neighbours& neighbours);
-  void give_way_to(Ring& large);
-  bool keep_apart(const Ring& a, const Ring& b);
-  bool stand_apart(const Ring& a, const Ring& b);
-  bool comes_near_itself(const Ring& ring);
-  bool meet_plainly(Ring& a, Ring& b);
-  bool lie_in_each_other(Ring& a, Ring& b);
-  bool cross(Ring& a, Ring& b);
+  void part_layers();
+  void cross_layers();
+  bool meet_plainly(int32_t a, int32_t b);
+  bool lie_in_each_other(int32_t a, int32_t b);
+  bool cross(int32_t a, int32_t b);
   bool take_turns(std::size_t first, int32_t side);
-  template <class Visit>
-  bool each_near_pair(const Ring& a, const Ring& b, Visit visit);
 
   void count_areas_around();
   void copy_inner(const Cover& cover);
   void cut_out(const Pair& pair);
   void follow(const Pair& pair, int32_t side, const Crossing& from, const Crossing& to);
-  void finish_polygon(const Ring& a, const Ring& b, std::size_t first);
-
-  int32_t turns_around(const Ring& ring, const Ring& other);
-  void look(int64_t count);
+  void finish_polygon(int32_t a, int32_t b, std::size_t first);
+  bool are_spared(int32_t a, int32_t b) const;  // one of them, or both
 
   OvWorkArea& work_;
   const int64_t margin_;
   const std::size_t layers_named_;
   std::vector<Ring> rings_;
-  OvBoxedRings vertices_;
+  OvRingIndex index_;
   std::vector<Crossing> crossings_;
   std::vector<Pair> pairs_;
   std::vector<Cover> covers_;
   std::vector<OvPoint> outlines_;
   std::vector<Polygon> polygons_;
-  bool gave_up_ = false;
-  int64_t looks_left_;
+  bool is_readable_ = true;  // whatever is not ends the run when it is read again
   std::size_t next_ = 0;
 
   // Of the pair at hand.

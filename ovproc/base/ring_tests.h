@@ -8,7 +8,6 @@
 
 #include "ovproc/base/geometry.h"
 #include "ovproc/base/nearest.h"
-#include "runtime/record_pool.h"
 
 // 1 when a way from A to B leads north past a place, -1 when it leads south past it, else 0.
 inline int32_t ov_passes(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
@@ -79,23 +78,9 @@ inline OvWay ov_way(std::span<const OvPoint> ring, std::size_t number) {
   return {ring[number - 1], ring[number]};
 }
 
-// How often a ring runs clockwise around a place that does not lie on it.
-inline int32_t ov_turns_around(std::span<const OvPoint> ring, const OvPoint& at) {
-  int32_t turns = 0;
-  for (std::size_t i = 1; i < ring.size(); ++i) turns += ov_turns_of(at, ring[i - 1], ring[i]);
-  return turns;
-}
-
 // Whether two ways of a ring keep apart. Those next to each other may only lead away.
 inline bool ov_parts_keep_apart(const OvWay& way, const OvWay& other, int64_t distance) {
   if (other.from == way.to) return other.to != way.from && !way.comes_near(other.to, distance);
   return other.to == way.from ? !way.comes_near(other.from, distance)
                               : ov_keep_apart(way, other, distance);
-}
-
-// As KN_RecordPool_Count, for many tests at once.
-inline void ov_count_tests(KN_PoolSet& pools, int64_t count) {
-  int32_t& countdown = pools.memory.poll_countdown;
-  countdown -= static_cast<int32_t>(std::min<int64_t>(countdown, count));
-  if (countdown == 0) KN_RecordPool_Poll(pools);
 }
