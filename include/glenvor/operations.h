@@ -210,8 +210,9 @@ KN_API KN_Status KN_Labeled_Polygons_Split_With_Lines(const KN_Mbr* area, KN_Cla
                                                       KN_Class* output, KN_OPTION option);
 
 // Cuts likewise, but ONLY WHAT BORDERS THE LINES ON THAT SIDE STAYS: all other polygons that were
-// read are deleted. Neighbours that stay are joined into one new feature. `side` is SIDE_LEFT or
-// SIDE_RIGHT, else KN_STATUS_SIDE.
+// read are deleted. Ground that hangs together between the lines is judged as one, and goes too
+// when it also has a line on its other side. Neighbours that stay are joined into one new feature.
+// `side` is SIDE_LEFT or SIDE_RIGHT, else KN_STATUS_SIDE.
 KN_API KN_Status KN_Polygons_Split_With_Lines_OneSided(const KN_Mbr* area, KN_Class* polygons,
                                                        KN_Class* lines, KN_OPTION side);
 
@@ -228,7 +229,9 @@ KN_API KN_Status KN_Areas_Split_With_Lines(const KN_Mbr* area, KN_Class* areas, 
 // that are not KN_CLASS_LINES. All lines are read; none is no failure.
 KN_API KN_Status KN_Areas_Auto_Complete(const KN_Mbr* area, KN_Class* areas, KN_Class* lines);
 
-// Both in one call, which refuses what the split does. Cut vertices keep the area's Z and M.
+// Both in one call, which refuses what the split does. Where a line crosses an area's outline, the
+// vertices keep the area's Z and M. Inside they take the line's M, and the line's Z unless the area
+// is level.
 KN_API KN_Status KN_Areas_Split_And_Auto_Complete(const KN_Mbr* area, KN_Class* areas,
                                                   KN_Class* lines);
 

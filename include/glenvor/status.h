@@ -209,8 +209,8 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_LINE_BATCH_DRAIN = 302,      // the host refused a line of a batched intersection
   KN_STATUS_TOO_MANY_BATCH_AREAS = 303,  // the areas are too large to be in every batch
   KN_STATUS_AREA_DRAIN = 305,            // the host refused an area that was kept to the end
-  KN_STATUS_NO_CLIP_AREAS = 306,         // a batched clip of areas has no areas to clip with
-  KN_STATUS_NO_AREAS_TO_CLIP = 307,      // nor any to be clipped
+  KN_STATUS_NO_CLIP_AREAS = 306,         // a clip without areas to clip with; no host meets
+  KN_STATUS_NO_AREAS_TO_CLIP = 307,      // these two, since such a clip succeeds and gives nothing
   KN_STATUS_HOLE_UNDECIDED = 308,        // a square hole is about twice the buffer distance wide
   KN_STATUS_BUFFER_FAILED = 309,         // every way to buffer a feature has failed
   KN_STATUS_NO_TILE = 311,               // a parallel track runs no tile
