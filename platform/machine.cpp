@@ -1,6 +1,8 @@
 #include "platform/machine.h"
 
+#include <sys/resource.h>
 #include <sys/sysinfo.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <fstream>
@@ -79,6 +81,21 @@ void apply_container_limit(MachineMemory& memory) {
   }
 }
 
+// Lowers the figures to what the process may still map, where its address space is limited, as by
+// batch queues. Stacks and heaps of threads count there before they are used.
+void apply_address_limit(MachineMemory& memory) {
+  rlimit limit{};
+  if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
+  const auto total = static_cast<double>(limit.rlim_cur);
+  const double pages = std::max(0.0, figure("/proc/self/statm", ""));
+  const double left = std::max(0.0, total - pages * static_cast<double>(sysconf(_SC_PAGESIZE)));
+  for (double* all : {&memory.total_physical, &memory.total_page_file, &memory.total_virtual})
+    *all = std::min(*all, total);
+  for (double* available :
+       {&memory.available_physical, &memory.available_page_file, &memory.available_virtual})
+    *available = std::min(*available, left);
+}
+
 MachineMemory measure_memory() {
   MachineMemory memory;
   memory.total_physical = kilobytes("MemTotal:");
@@ -88,6 +105,7 @@ MachineMemory measure_memory() {
   if (memory.total_physical == 0 || memory.available_physical == 0) ask_system(memory);
   memory.total_virtual = memory.available_virtual = kAddressSpace;
   apply_container_limit(memory);
+  apply_address_limit(memory);
   return memory;
 }
 

@@ -10,8 +10,8 @@ struct MachineMemory {
   double total_virtual, available_virtual;
 };
 
-// The figures of this moment, to a fiftieth of a second. A container's memory limit counts where it
-// is lower than the machine.
+// The figures of this moment, to a fiftieth of a second. A container's memory limit and the
+// process's address limit count where they are lower than the machine.
 MachineMemory machine_memory();
 
 // Makes machine_memory answer these figures from now on, null its own ones again. For tests.

@@ -2,13 +2,15 @@
 
 #ifdef GLENVOR_NO_DATABASE
 
-std::unique_ptr<SpatialDatabase> SpatialDatabase::connect(const DatabaseLogin&) {
+std::unique_ptr<SpatialDatabase> SpatialDatabase::connect(const DatabaseLogin&,
+                                                          std::function<void()>) {
   throw DatabaseError{-1, "The engine was built without the database client."};
 }
 
 #else
 
 #include <libpq-fe.h>
+#include <poll.h>
 
 #include <algorithm>
 #include <bit>
@@ -157,7 +159,8 @@ void hide_word(std::string& text, const std::string& word) {
 
 class Connection final : public SpatialDatabase {
  public:
-  explicit Connection(const DatabaseLogin& login) : login_(login) {
+  Connection(const DatabaseLogin& login, std::function<void()> while_waiting)
+      : login_(login), while_waiting_(std::move(while_waiting)) {
     const char* const keywords[] = {"host", "port", "dbname", "user", "password", "client_encoding",
                                     nullptr};
     const char* const values[] = {login.server.c_str(),
@@ -187,7 +190,8 @@ class Connection final : public SpatialDatabase {
   ~Connection() override {
     // Where this fails, the next run into the layer deletes its draft.
     try {
-      if (PQtransactionStatus(server_.get()) != PQTRANS_IDLE) run("ROLLBACK");
+      if (PQtransactionStatus(server_.get()) != PQTRANS_IDLE)
+        PQclear(PQexec(server_.get(), "ROLLBACK"));  // also in the middle of a COPY
       for (const DatabaseLayer& layer : layers_)
         if (identity_of(layer.draft) == layer.identity) run("DROP TABLE " + quoted(layer.draft));
     } catch (...) {
@@ -221,9 +225,9 @@ class Connection final : public SpatialDatabase {
   }
 
   void update(const char* table, DatabaseFields fields, std::size_t key_size) override {
-    run("UPDATE " + quoted(table) + " SET " + equations(fields, ", ") + " WHERE " +
-            equations(fields.first(key_size), " AND "),
-        fields);
+    run_patiently("UPDATE " + quoted(table) + " SET " + equations(fields, ", ") + " WHERE " +
+                      equations(fields.first(key_size), " AND "),
+                  fields);
   }
 
   void insert(const char* table, DatabaseFields fields) override {
@@ -264,14 +268,14 @@ class Connection final : public SpatialDatabase {
     drop_old(layer);
     run("ALTER TABLE " + quoted(layer.draft) + " RENAME TO " + quoted(layer.table));
     // Last, since the server names the index after the table.
-    run("CREATE INDEX ON " + quoted(layer.table) + " USING gist (" + quoted(layer.column) + ')' +
-        tablespace_);
+    run_patiently("CREATE INDEX ON " + quoted(layer.table) + " USING gist (" +
+                  quoted(layer.column) + ')' + tablespace_);
   }
 
   void start_transaction() override { run("BEGIN"); }
   void commit_transaction() override { run("COMMIT"); }
   void lock_table(const char* table) override {
-    run("LOCK TABLE " + quoted(table) + " IN SHARE UPDATE EXCLUSIVE MODE");
+    run_patiently("LOCK TABLE " + quoted(table) + " IN SHARE UPDATE EXCLUSIVE MODE");
   }
 
  private:
@@ -297,14 +301,60 @@ class Connection final : public SpatialDatabase {
   }
 
   Result run(const std::string& statement, DatabaseFields parameters = {}) {
+    start(statement, parameters);
+    return checked(last_result());
+  }
+
+  // The same for what takes long or has to wait for others. The host is asked meanwhile whether to
+  // go on.
+  Result run_patiently(const std::string& statement, DatabaseFields parameters = {}) {
+    start(statement, parameters);
+    constexpr int kMilliseconds = 100;
+    while (PQisBusy(server_.get())) {
+      ask_whether_to_wait();
+      pollfd news{PQsocket(server_.get()), POLLIN, 0};
+      poll(&news, 1, kMilliseconds);  // a signal may end it early
+      if (!PQconsumeInput(server_.get())) fail(nullptr);
+    }
+    return checked(last_result());
+  }
+
+  void start(const std::string& statement, DatabaseFields parameters) {
     std::vector<std::string> texts;
     for (const DatabaseField& field : parameters)
       texts.push_back(std::visit([](auto* value) { return text_of(value); }, field.value));
     std::vector<const char*> values;
     for (const std::string& text : texts) values.push_back(text.c_str());
-    return checked({PQexecParams(server_.get(), statement.c_str(), static_cast<int>(values.size()),
-                                 nullptr, values.data(), nullptr, nullptr, 0),
-                    PQclear});
+    if (!PQsendQueryParams(server_.get(), statement.c_str(), static_cast<int>(values.size()),
+                           nullptr, values.data(), nullptr, nullptr, 0))
+      fail(nullptr);
+  }
+
+  // Afterwards the connection takes new statements.
+  Result last_result() {
+    Result last(nullptr, PQclear);
+    while (Result next{PQgetResult(server_.get()), PQclear}) last = std::move(next);
+    return last;
+  }
+
+  void ask_whether_to_wait() {
+    try {
+      if (while_waiting_) while_waiting_();
+    } catch (...) {
+      cancel();
+      throw;
+    }
+  }
+
+  // A server that cannot be told would go on, and closing the connection must not wait for that.
+  void cancel() {
+    const std::unique_ptr<PGcancel, decltype(&PQfreeCancel)> request(PQgetCancel(server_.get()),
+                                                                     PQfreeCancel);
+    char error[256];
+    if (PQcancel(request.get(), error, sizeof error))
+      last_result();
+    else
+      server_.reset();
   }
 
   // False when the table is there already.
@@ -332,7 +382,7 @@ class Connection final : public SpatialDatabase {
 
   // Only where a new table goes: one of that name in another schema is no old layer.
   void drop_old(const DatabaseLayer& layer) {
-    run("DROP TABLE IF EXISTS " + schema_ + '.' + quoted(layer.table));
+    run_patiently("DROP TABLE IF EXISTS " + schema_ + '.' + quoted(layer.table));
   }
 
   // The name of a layer may be as long as names can be, so that of its draft is a hash.
@@ -355,7 +405,7 @@ class Connection final : public SpatialDatabase {
       for (const std::string_view bytes : {kCopyHeader, std::string_view(layer.rows), kCopyTrailer})
         send(bytes);
       if (PQputCopyEnd(server_.get(), nullptr) != 1) fail(nullptr);
-      checked({PQgetResult(server_.get()), PQclear});
+      checked(last_result());
     }
     if (is_gone || identity_of(layer.draft) != layer.identity)
       throw DatabaseError{kReplaced, "Another run has replaced the layer."};
@@ -384,6 +434,7 @@ class Connection final : public SpatialDatabase {
   }
 
   const DatabaseLogin login_;
+  std::function<void()> while_waiting_;
   std::unique_ptr<PGconn, decltype(&PQfinish)> server_{nullptr, PQfinish};
   std::string geometry_type_;          // with the schema of the extension
   std::string schema_;                 // where new tables go, quoted
@@ -393,8 +444,9 @@ class Connection final : public SpatialDatabase {
 
 }  // namespace
 
-std::unique_ptr<SpatialDatabase> SpatialDatabase::connect(const DatabaseLogin& login) {
-  return std::make_unique<Connection>(login);
+std::unique_ptr<SpatialDatabase> SpatialDatabase::connect(const DatabaseLogin& login,
+                                                          std::function<void()> while_waiting) {
+  return std::make_unique<Connection>(login, std::move(while_waiting));
 }
 
 #endif

@@ -6,6 +6,7 @@
 // the layers that it has not finished.
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -69,7 +70,12 @@ class SpatialDatabase {
   static constexpr int32_t kRowsPerCommit = 500;
 
   // Fails also where the database has no PostGIS, and always in a build without the client library.
-  static std::unique_ptr<SpatialDatabase> connect(const DatabaseLogin& login);
+  //
+  // To replace a layer, the server waits for all who read the old one. During such a statement
+  // `while_waiting`, unless empty, is called several times a second. What it throws ends the
+  // statement and is passed on; the connection can then only be closed.
+  static std::unique_ptr<SpatialDatabase> connect(const DatabaseLogin& login,
+                                                  std::function<void()> while_waiting);
   virtual ~SpatialDatabase() = default;
 
   // With the key "row_id" before the fields. A table of that name that is there stays as it is.

@@ -79,7 +79,7 @@ enum Trait {
   kSided = 2,        // the source's sign becomes the side
   kNoSigns = 4,      // the source's sign is dropped
   kClips = 8,        // a clip keeps only references to its first layer
-  kNoRepeats = 16,   // of equal consecutive references, only the first counts
+  kNoRepeats = 16,   // equal references become one
   kRenumbers = 32,   // elements are numbered in the order in which they appear
   kBySource = 64,    // {source, layer, element}
   kOfRegions = 128,  // the records are {layer, source, element}
@@ -178,12 +178,20 @@ class ChannelLoader {
     if (has(kSided | kNoSigns)) source = std::abs(source);
     if (has(kRenumbers)) element = renumbered(element);
 
-    const Triple reference{element, layer, source};
-    const bool repeated = reference == last_;
-    last_ = reference;
-    if ((has(kNoRepeats) && repeated) || (only_layer_ != 0 && layer != only_layer_)) return;
-    add(table_, has(kBySource) ? Triple{source, layer, element} : reference,
+    if (only_layer_ != 0 && layer != only_layer_) return;
+    add(table_, has(kBySource) ? Triple{source, layer, element} : Triple{element, layer, source},
         has(kSided) ? kSiteAddSided : kSiteAdd, side);
+    if (has(kNoRepeats)) drop_if_repeated();
+  }
+
+  // A line that runs out and back has two references to an arc. It counts as one that runs along
+  // the arc: which of the two comes first may differ between neighbouring tiles.
+  void drop_if_repeated() {
+    const KN_RefRecord* const added = table_.current();
+    KN_RefRecord* const older = KN_RefTable::after(added);  // equal records lie newest first
+    if (!older || KN_RefTable::Order()(*added, *older) != 0) return;
+    older->side &= added->side;
+    table_.remove_current();
   }
 
   int32_t renumbered(int32_t element) {
@@ -199,7 +207,6 @@ class ChannelLoader {
   KN_RefTable& table_;
   SkipListHandle* numbers_;  // where a labelled run keeps the new numbers
   int32_t only_layer_;
-  Triple last_{-1, -1, -1};
   int32_t last_element_ = 0, elements_ = 0;
 };
 

@@ -62,7 +62,8 @@ int32_t KN_SpatialDb_Connect(OvWorkArea& work) {
     return status;
   work.database = std::make_shared<KN_SpatialDbState>();
   try {
-    work.database->database = SpatialDatabase::connect(connection);
+    work.database->database =
+        SpatialDatabase::connect(connection, [&work] { KN_RecordPool_Poll(work.pools); });
   } catch (const DatabaseError& error) {
     KN_SpatialDb_Abort(work, &error);
     return OV_DATABASE;

@@ -1,5 +1,8 @@
 // A server takes seconds to set up, so each test that has one shows several things.
 
+#include <sys/time.h>
+
+#include <csignal>
 #include <thread>
 
 #include "exchange/spatialdb/connection.h"
@@ -51,6 +54,20 @@ TEST(GraphRow, UnitsFollowTheExtent) {
 }
 
 #ifndef GLENVOR_NO_DATABASE
+
+// Interrupts what waits, far more often than a host wants to be asked.
+struct RepeatedAlarm {
+  RepeatedAlarm() {
+    std::signal(SIGALRM, [](int) {});
+    set(10'000);
+  }
+  ~RepeatedAlarm() { set(0); }
+
+  static void set(suseconds_t microseconds) {
+    const itimerval time{{0, microseconds}, {0, microseconds}};
+    setitimer(ITIMER_REAL, &time, nullptr);
+  }
+};
 
 class Database : public ExchangeTest {
  protected:
@@ -236,6 +253,39 @@ TEST_F(Database, FailuresGiveAStatusAndTheNextRunWorks) {
   EXPECT_EQ(server.query(tables), "Graph_Classes\nd_g_mxregion_c");
   EXPECT_EQ(polygons(), "1200|1200|1200|1200");
   EXPECT_EQ(server.query("SELECT count(DISTINCT xmin::text) FROM d_g_mxregion_c"), "3");
+
+  // The layer cannot be replaced while others read it. The run waits for them, at its start or at
+  // its end, until the host stops it. A timer of the host interrupts the waiting.
+  static std::unique_ptr<SpatialDatabase> reader;
+  const auto read_old_layer = [](void*, int32_t) -> int32_t {
+    if (reader) return 0;
+    KN_SpatialDbConnection login;
+    KN_SpatialDb_Read_Connection_File(victim->connection_file().c_str(), login);
+    reader = SpatialDatabase::connect(login, {});
+    reader->start_transaction();
+    int32_t fid = 1;
+    const DatabaseField row[] = {{"Fid", &fid}};
+    return !reader->fetch("d_g_mxregion_c", row, 1);
+  };
+  constexpr int32_t kStopped = 77;
+  request.InterruptHook = [](void*) {
+    return victim->query("SELECT count(*) FROM pg_locks WHERE NOT granted") == "0" ? 0 : kStopped;
+  };
+  server.query("ALTER ROLE tester SET lock_timeout = '20s'");
+  const RepeatedAlarm alarm;
+  for (const bool at_end : {false, true}) {
+    if (at_end)
+      request.StepsHook = read_old_layer;
+    else
+      ASSERT_EQ(read_old_layer(nullptr, 0), 0);
+    EXPECT_EQ(run(), kStopped);
+    EXPECT_EQ(printed, at_end ? "Starting transaction\n" : "");
+    EXPECT_EQ(server.query(tables), "Graph_Classes\nd_g_mxregion_c");
+    EXPECT_EQ(polygons(), "1200|1200|1200|1200");
+    reader.reset();
+  }
+  request.StepsHook = nullptr;
+  EXPECT_EQ(run(), 0) << printed;
 
   server.query("CREATE VIEW map AS SELECT * FROM d_g_mxregion_c");
   EXPECT_EQ(run(), OV_POLYGON_LAYER_OPEN);

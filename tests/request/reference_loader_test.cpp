@@ -17,12 +17,15 @@ class ReferenceLoaderTest : public RequestTest {
   }
 };
 
-TEST_F(ReferenceLoaderTest, ReadsSidesOfArcsOnceAndClipsToTheFirstLayer) {
-  const Records arcs{{1, 1, -5}, {1, 1, -5}, {1, 2, 9}, {1, 1, 5}};
+TEST_F(ReferenceLoaderTest, ReadsSourcesOfArcsOnceAndClipsToTheFirstLayer) {
+  // Sources 5 and 6 run both ways, 7 runs twice against the arc.
+  const Records arcs{{1, 1, -7}, {1, 1, -7}, {1, 1, -5}, {1, 1, 6},
+                     {1, 2, 9},  {1, 1, 5},  {1, 1, -6}};
   write(".arf", arcs);
   write(".prf", {{1, 1, 3, 8}});  // of points
   KN_Request_Load_Refs(request, KN_Refs::Overlay, KN_OPTION_UNION);
-  EXPECT_EQ(references(request.arc_refs), (References{{1, 1, 5, 0}, {1, 1, 5, 1}, {1, 2, 9, 0}}));
+  EXPECT_EQ(references(request.arc_refs),
+            (References{{1, 1, 5, 0}, {1, 1, 6, 0}, {1, 1, 7, 1}, {1, 2, 9, 0}}));
   EXPECT_TRUE(references(request.polygon_refs).empty());
   EXPECT_EQ(thrown_code([&] { KN_Request_Load_Refs(request, KN_Refs::All); }),
             KN_STATUS_REFS_LOADED);
@@ -31,7 +34,7 @@ TEST_F(ReferenceLoaderTest, ReadsSidesOfArcsOnceAndClipsToTheFirstLayer) {
   write(".arf", arcs);
   write(".nrf", {{1, 1, -4}, {1, 2, 4}});
   KN_Request_Load_Refs(request, KN_Refs::Line_Overlay, KN_OPTION_CLIP);
-  EXPECT_EQ(references(request.arc_refs), (References{{1, 1, 5, 0}, {1, 1, 5, 1}}));
+  EXPECT_EQ(references(request.arc_refs), (References{{1, 1, 5, 0}, {1, 1, 6, 0}, {1, 1, 7, 1}}));
   EXPECT_EQ(references(request.node_refs), (References{{1, 1, 4, 0}}));
 }
 
