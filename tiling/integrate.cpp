@@ -7,6 +7,7 @@
 #include "tiling/integrate.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -90,6 +91,7 @@ class TileWorker {
 
   void run(const KN_Mbr& extent, const Overhang& overhang) {
     const auto image = new_image(KN_FTYPE_LINE);
+    KN_ClassImage_Open_Attribute_Channel(*image, false);
     const bool splits_lines = load(*image, extent, overhang);
     KN_Progress_Set_Steps(
         context_, &graph_,
@@ -145,9 +147,31 @@ class TileWorker {
                      : KN_Mbr_Meets(own, envelope)    ? KN_MARK_CROSSING
                                                       : KN_MARK_NEIGHBOUR;
       loaded_ = KN_Mbr_Union(loaded_, envelope);
-      return clipper.keep_near(feature, window);
+      if (!clipper.keep_near(feature, window)) return false;
+      note_rest(image, class_number, feature);
+      return true;
     };
     return KN_Load_Graph(image, graph_, KN_Search_In(fetched), KN_GraphParts::all, admits);
+  }
+
+  // An update replaces all that the host has of a feature, but the image keeps no more than its
+  // first row.
+  void note_rest(KN_ClassImage& image, int32_t class_number, const KN_Feature& feature) {
+    const bool has_more_rows = feature.rows && feature.rows[0] && feature.rows[1];
+    if (!has_more_rows && feature.related_id == 0) return;
+    Rest& rest = rests_[{class_number, feature.id}];
+    rest.related_id = feature.related_id;
+    if (!has_more_rows) return;
+    const KN_AttributeRows all = KN_ClassImage_Write_Attribute_Rows(image, feature);
+    rest.rows = {all.first + 1, all.count - 1};
+  }
+
+  void add_rest(KN_ResultWriter& writer, int32_t source) const {
+    const KN_IdEntry& entry = KN_Write_Find_Source(writer, stage_->kind, source);
+    const auto found = rests_.find({entry.class_number, entry.id});
+    const Rest rest = found == rests_.end() ? Rest{} : found->second;
+    KN_ResultWriter_Load_Attribute_Rows(writer, rest.rows);
+    writer.feature.related_id = rest.related_id;
   }
 
   // Rectangles as far as the tile has data, for it may reach beyond the host's grid or the first
@@ -186,21 +210,25 @@ class TileWorker {
 
   void open_stage(KN_FTYPE kind) {
     stage_image_ = new_image(kind);
+    KN_ClassImage_Open_Attribute_Channel(*stage_image_, true);
     stage_.emplace(KN_TileStage{*stage_image_, kind, ground(0), ground(kTileReach)});
   }
 
   KN_IntegrationSink sink() {
-    return {
-        .update =
-            [this](KN_ResultWriter& writer, KN_Class& cls, int32_t, int32_t source) {
-              KN_Write_Integrate_Tiled_Update(writer, cls, source, *stage_);
-            },
-        .add = [this](KN_ResultWriter& writer, KN_Class& cls,
-                      int32_t line) { KN_Write_Integrate_Tiled_Add(writer, cls, line, *stage_); },
-        .remove =
-            [this](KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
-              KN_Write_Integrate_Tiled_Remove(graph, map, spares_split_lines, seams_.unwritten);
-            }};
+    return {.update =
+                [this](KN_ResultWriter& writer, KN_Class& cls, int32_t, int32_t source) {
+                  add_rest(writer, source);
+                  KN_Write_Integrate_Tiled_Update(writer, cls, source, *stage_);
+                },
+            .add =
+                [this](KN_ResultWriter& writer, KN_Class& cls, int32_t line) {
+                  add_rest(writer, line);
+                  KN_Write_Integrate_Tiled_Add(writer, cls, line, *stage_);
+                },
+            .remove =
+                [this](KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
+                  KN_Write_Integrate_Tiled_Remove(graph, map, spares_split_lines, seams_.unwritten);
+                }};
   }
 
   void end_step(KN_IntegrationStep step) {
@@ -226,6 +254,8 @@ class TileWorker {
     request->control.GraphKindFlag = setup == KN_Setup::Integrate_Tiled_Clip_Lines &&
                                      context_.settings.z_method == KN_ADJUST_SPREAD;
     request->control.SaveWorkAreaHook = nullptr;
+    // Only what is left of each area is read, not the polygons that they cut.
+    if (stage.kind == KN_FTYPE_AREA) request->control.FeatureType[0] = KN_OUTPUT_REGION;
     if (for_spares) request->control.StepsHook = nullptr;  // seldom needed, so no step counts it
     KN_Run_Request(*request);
     const auto writer = KN_New_Writer(*request, stage.image, &frame);
@@ -249,7 +279,13 @@ class TileWorker {
   KN_IntegrationSeams& seams_;
   const KN_OperationSlot slot_;
 
+  struct Rest {
+    KN_AttributeRows rows = {};
+    int64_t related_id = 0;
+  };
+
   KN_Mbr loaded_ = KN_EMPTY_MBR;
+  std::map<KN_Source, Rest> rests_;  // of the features that have one
   KN_BlockPtr<KN_ClassImage> frame_, stage_image_;
   std::optional<KN_TileStage> stage_;  // of the writer at work
 };

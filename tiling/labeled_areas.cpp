@@ -2,17 +2,18 @@
 // border, those of the outside too: only the region merge can tell them apart.
 
 #include <algorithm>
+#include <deque>
 
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
 #include "host/callbacks.h"
+#include "host/mbr.h"
 #include "host/progress.h"
 #include "operations/options.h"
 #include "tiling/dispatch.h"
 #include "tiling/integrate.h"
 #include "tiling/seams.h"
 #include "tiling/tile_run.h"
-#include "writers/delete_features.h"
 #include "writers/tiled_labels.h"
 
 namespace {
@@ -43,8 +44,8 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
   KN_ClassImage_Open_Attribute_Channel(*image, true);
   KN_Progress_Set_Steps(context, &creation.graph(), kSteps);
   KN_Progress_Reset_Counters(context);
-  KN_Tile_Fetch_Labeled_Areas_Input(creation.replaces ? &creation.areas : nullptr, creation.lines,
-                                    creation.labels, KN_Search_In(tile.extent), *image);
+  KN_Tile_Fetch_Labeled_Areas_Input(nullptr, creation.lines, creation.labels,
+                                    KN_Search_In(tile.extent), *image);
   KN_Progress_Steps_Completed(context, 1);
   const auto frame = KN_Tile_Frame_Image(context, creation.graph(), tile.extent);
   KN_Progress_Steps_Completed(context, 1);
@@ -56,9 +57,6 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
   const auto writer = KN_New_Writer(*request, *image);
   writer->memory_cache = context.memory.cache;
   KN_Write_Labeled_Areas_Tiled(*writer, tiled);
-  if (creation.replaces)
-    KN_Write_Delete_Class_Features(*writer, creation.areas,
-                                   KN_Class_Describe(creation.areas).number);
 }
 
 // ---- The seams
@@ -95,6 +93,19 @@ void KN_Labeled_Areas_Dissolve_Label_Seams(KN_TiledLabels& tiled) {
 
 // ---- The call
 
+// By their second identifiers, by which hosts delete. May be very many, so nothing else is kept.
+std::deque<int64_t> find_old_areas(const Creation& creation) {
+  const KN_Mbr& extent = *creation.tiling.extent;
+  std::deque<int64_t> found;
+  KN_Read_Class(creation.areas, KN_Search_In(extent), [&](const KN_Feature& area) {
+    KN_Interrupt_Poll(creation.context(), &creation.graph());
+    if (KN_Mbr_Meets(KN_Shape_Box(area.shape), extent)) found.push_back(area.second_id);
+  });
+  std::ranges::sort(found);
+  found.erase(std::ranges::unique(found).begin(), found.end());
+  return found;
+}
+
 void create_areas(const Creation& creation) {
   const KN_IntegrationTiling& tiling = creation.tiling;
   const KN_OperationSlot slot(creation.context(), kSeamSlot);
@@ -103,6 +114,10 @@ void create_areas(const Creation& creation) {
   KN_TileTree tree(creation.graph(), tiling.start_level, tiling.bottom_level, tiling.log,
                    KN_TiledOperation::Labeled_Areas);
   KN_TileTree_Create_Top_Tiles(tree, *tiling.extent);
+
+  // They stay until all new ones are there, so that a host which stops the call loses no ground.
+  const std::deque<int64_t> replaced =
+      creation.replaces ? find_old_areas(creation) : std::deque<int64_t>();
   const KN_OperationMemory memory(creation.context());
 
   KN_TiledLabels tiled{creation.areas, creation.labels, *area_seams.image, *label_seams.image};
@@ -117,6 +132,7 @@ void create_areas(const Creation& creation) {
   KN_Progress_Place_Steps(creation.context(), kSeamSteps, kSeamSteps);
   KN_Labeled_Areas_Dissolve_Label_Seams(tiled);
   KN_Write_Delete_Unplaced_Labels(tiled);
+  for (const int64_t old : replaced) KN_Check(KN_Class_Delete_Feature(&creation.areas, old));
   KN_TileTree_Print_Summary(tree);
 }
 

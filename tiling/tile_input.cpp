@@ -438,7 +438,8 @@ void KN_Chunk_Load_Cached_Features(KN_CachedInput& cached, const KN_TileTree& tr
   for (const KN_Tile* tile : KN_TileTree_Tiles_Meeting(tree, area))
     for (const int32_t position : KN_TileFeatureIndex_Find_Tile(index, tile->id).positions)
       if (KN_Mbr_Meets(index.features[position].envelope, area)) positions.push_back(position);
-  std::ranges::sort(positions);
+  std::ranges::sort(positions, {},
+                    [&](int32_t position) { return index.features[position].number; });
   for (const int32_t position : positions) {
     const KN_IndexedFeature& member = index.features[position];
     if (loader.cls.number != member.class_number)

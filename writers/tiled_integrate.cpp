@@ -18,6 +18,8 @@ using Source = KN_IntegratedPieces::Source;
 // A seam run joins no pieces where one has a negative tag.
 constexpr int32_t kNodeTag = -1, kCutTag = 1;
 
+constexpr int32_t kRowByRow = 0;  // how a stage keeps its attributes
+
 // ---- Staging
 
 // Calls visit(first vertex, last vertex) for each part that was assembled.
@@ -74,13 +76,13 @@ bool has_vertex_behind_border(const KN_Assembly& line, const KN_TileStage& stage
 void stage_feature(KN_ResultWriter& writer, KN_Class& cls, const KN_IdEntry& source,
                    KN_TileStage& stage) {
   KN_TileStage::Feature& staged = stage.features.emplace_back();
-  staged.source = {source.class_number, source.id, source.second_id};
+  staged.source = {source.class_number, source.id, source.second_id, writer.feature.related_id};
   staged.places = places_of(writer.assembly, stage);
   if (stage.kind == KN_FTYPE_LINE && !stage.has_spares)
     stage.has_spares = has_vertex_behind_border(writer.assembly, stage);
   writer.feature.id = std::ssize(stage.features);
   KN_ClassImage_Add_Feature(stage.image, KN_Class_Describe(cls, source.class_number),
-                            writer.feature);
+                            writer.feature, {.attributes = KN_KeptAttributes::all_rows});
   KN_ResultWriter_Release_Feature(writer);
 }
 
@@ -114,7 +116,7 @@ class PieceWriter {
     class_of(number);
     const Source& source = stage_.features[number - 1].source;
     KN_Write_Make_Feature(writer_, KN_Shape_Kind_Of(stage_.kind));
-    KN_ResultWriter_Load_Attributes(writer_, stage_.image, stage_.kind, number);
+    KN_ResultWriter_Load_Attribute_Rows(writer_, stage_.kind, number, kRowByRow);
     KN_Seam_Add_Piece(pieces.seam, *pieces.seam.seam_stores[0], *stage_.image.tile_status,
                       {writer_.feature,
                        source.class_number,
@@ -194,6 +196,7 @@ class SourceWriter {
     KN_Class& cls = open_.for_writing(source.class_number);
     KN_Write_Make_Feature(writer, KN_Shape_Kind_Of(kind_));
     KN_Write_Load_Seam_Rows(writer, group);
+    writer.feature.related_id = source.related_id;
     if (!replaces) return KN_Write_Add_Feature(writer, cls);
     writer.feature.id = source.id;
     writer.feature.second_id = source.second_id;

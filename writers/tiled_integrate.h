@@ -27,7 +27,7 @@ struct KN_IntegratedPieces {
 
   struct Source {
     int32_t class_number;
-    int64_t id, second_id;
+    int64_t id, second_id, related_id;
 
     bool operator==(const Source&) const = default;
   };
@@ -37,9 +37,10 @@ struct KN_IntegratedPieces {
   std::map<KN_Source, std::map<std::pair<double, double>, int32_t>> places = {};
 };
 
-// What one writer of a tile has staged. Each arc of a line that is cut is a feature of its own.
+// What one writer of a tile has staged, with all rows. Each arc of a line that is cut is a feature
+// of its own.
 struct KN_TileStage {
-  KN_ClassImage& image;  // has the tables of the kind, and the tile
+  KN_ClassImage& image;  // has the tables of the kind, maps rows, and has the tile
   KN_FTYPE kind;
   KN_Mbr own, near;  // the tile's ground, and that with what it reaches of its neighbours
 

@@ -264,8 +264,9 @@ struct KN_Attribute {
   KN_AttributeValue value;
 };
 
-// Of a feature that the host lends only the first row counts, except in the subdivisions. A result,
-// and a feature that is updated, has one for each source that it inherits from.
+// Of a feature that the host lends only the first row counts, except in the subdivisions and in
+// tiled integrations. A result, and a feature that is updated, has one for each source that it
+// inherits from.
 struct KN_AttributeRow {
   int16_t count;
   KN_Attribute** attributes;  // null-terminated all the same

@@ -215,8 +215,9 @@ KN_API KN_Status KN_Areas_Subdivide_With_Tiles_DoArea(KN_Feature* area, int32_t 
 
 // KN_Labeled_Areas_Create_From_Lines for an extent (KN_STATUS_NO_EXTENT without). Only faces that
 // lie within it become areas: one that its border cuts counts as the outside, whose labels are
-// deleted. With MODE_UPDATE the old areas stay, the two classes are then integrated as by
-// KN_Graph_Integrate_Tiled, and labels get their area as `related_id` in this mode too.
+// deleted. With MODE_REPLACE the old areas that meet the extent go last: a call that is stopped
+// leaves all of them or all new ones. With MODE_UPDATE they stay, the two classes are then
+// integrated as by KN_Graph_Integrate_Tiled, and labels get their area as `related_id` here too.
 // KN_STATUS_NOT_AREAS, KN_STATUS_NOT_LINES and KN_STATUS_NOT_POINTS for classes of the wrong kind.
 // A failure closes all four classes.
 KN_API KN_Status KN_Labeled_Areas_Create_From_Lines_Tiled(const KN_Mbr* extent, KN_Class* areas,
@@ -235,7 +236,8 @@ KN_API KN_Status KN_Labeled_Areas_Create_From_Lines_Tiled(const KN_Mbr* extent, 
 // before a failure stays, and no class of the host's is closed.
 //
 // A chunk writes back all of every feature that it meets, so a large one may be updated several
-// times. Two features stay apart when no chunk meets both.
+// times. Two features stay apart when no chunk meets both. Where a coarse tolerance joins much, as
+// between two surveys of the same land, a few crossings can be left; a second call mends them.
 KN_API KN_Status KN_Graph_Integrate_Chunked(const KN_Mbr* extent, KN_Graph* graph,
                                             KN_Class* tile_class, int32_t start_level,
                                             int32_t bottom_level, FILE* log);
@@ -243,7 +245,7 @@ KN_API KN_Status KN_Graph_Integrate_Chunked(const KN_Mbr* extent, KN_Graph* grap
 // A tile writes back only what lies clear of its borders. Any other feature is put together of its
 // pieces after the last tile and updated once, changed or not; it gains vertices on the borders. A
 // line or multipoint whose pieces do not make it whole again is left as it was. What reaches beyond
-// the extent is kept.
+// the extent is kept, and so are all rows of a feature and its `related_id`.
 KN_API KN_Status KN_Graph_Integrate_Tiled(const KN_Mbr* extent, KN_Graph* graph,
                                           KN_Class* tile_class, int32_t start_level,
                                           int32_t bottom_level, FILE* log);

@@ -184,6 +184,29 @@ TEST(TiledIntegration, ALineThatMeetsItselfOnABorderKeepsItsParts) {
   }
 }
 
+// Of each kind one feature crosses a border, and one is changed inside a tile.
+TEST(TiledIntegration, KeepsAllRowsAndRelations) {
+  Scene scene;
+  scene.put(2, {box(20, 5, 25, 90)});
+  for (const int32_t type : {1, 3, 4, 5}) {
+    const double y = 15 * type;
+    for (const double x : {19.9996, 99.9996}) {
+      const Part shape = type == 1 ? box(x, y, x + 9, y + 9) : Part{{x, y}, {x + 9, y}};
+      Feature& feature = scene.of_type(type).features[scene.put(type, {shape})];
+      feature.rows.push_back({{"name", std::string("more")}});
+      feature.related_id = 7;
+    }
+  }
+  ASSERT_EQ(scene.run({Form::tiled}), KN_OK);
+  for (const int32_t type : {1, 3, 4, 5}) {
+    EXPECT_EQ(scene.of_type(type).features.size(), type == 4 ? 3u : 2u);
+    for (const auto& [id, feature] : scene.of_type(type).features) {
+      EXPECT_NE(draw(feature).find("+more "), std::string::npos) << type << ": " << draw(feature);
+      EXPECT_EQ(feature.related_id, 7);
+    }
+  }
+}
+
 TEST(TiledIntegration, KeepsMeasuresAndParentageAcrossBorders) {
   for (const Form form : {Form::tiled, Form::chunked}) {
     for (const int32_t type : {1, 3, 4}) {
@@ -579,17 +602,33 @@ TEST(ChunkedArcs, CloseEveryOutline) {
   }
 }
 
+// The host gives features by descending identifier. Nothing may be updated.
+void count_down(Scene& scene) {
+  static void* context;  // reaches the host's own callback
+  ASSERT_EQ(scene.host.open_context(&context), KN_OK);
+  KN_Engine_Register_CB_Get_Next_Feature_Ex(
+      &scene.context(), [](void*, void* iterator, KN_Feature** feature) {
+        const KN_Status status = KN_Get_Next_Feature(context, iterator, feature);
+        if (*feature) (*feature)->id = 1000 - (*feature)->id;
+        return status;
+      });
+}
+
 // The second line lies in the first chunk, the first one does not.
-TEST(ChunkedArcs, TakeRowsAndHeightsFromTheFirstClass) {
+TEST(ChunkedArcs, TakeDirectionRowsAndHeightsFromTheFeatureThatCameFirst) {
   for (const Form form : {Form::whole_with_arcs, Form::chunked_with_arcs}) {
-    Scene scene(true);
-    scene.put(3, {{{120, 110, 5}, {170, 120, 7}}});
-    scene.put(4, {{{170, 120}, {120, 110}, {10, 10}}});
-    scene.of_type(4).has_z = false;
-    ASSERT_EQ(scene.run({form}), KN_OK);
-    Drawings drawn;
-    for (const auto& [id, feature] : scene.arcs->features) drawn.push_back(draw(feature));
-    EXPECT_EQ(std::ranges::count(drawn, "1+2 (120 110 5, 170 120 7)"), 1);
+    for (const int32_t second_type : {3, 4}) {
+      Scene scene(true);
+      scene.put(3, {{{120, 110, 5}, {170, 120, 7}}});
+      scene.put(second_type, {{{170, 120, 1}, {120, 110, 1}, {10, 10, 1}}});
+      scene.of_type(4).has_z = false;
+      if (second_type == 3) count_down(scene);
+      ASSERT_EQ(scene.run({form}), KN_OK);
+      Drawings drawn;
+      for (const auto& [id, feature] : scene.arcs->features) drawn.push_back(draw(feature));
+      EXPECT_EQ(std::ranges::count(drawn, "1+2 (120 110 5, 170 120 7)"), 1)
+          << testing::PrintToString(drawn);
+    }
   }
 }
 

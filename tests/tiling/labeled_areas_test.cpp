@@ -1,3 +1,4 @@
+#include "runtime/poll_interval.h"
 #include "tests/support/slope.h"
 #include "tests/tiling/region_scene.h"
 
@@ -14,10 +15,13 @@ struct LabelScene : RegionScene {
 
   // Level 0 is the untiled form.
   KN_Status create(int32_t level, KN_OPTION mode = KN_OPTION_MODE_REPLACE) {
-    updates = 0;
+    replaces = mode == KN_OPTION_MODE_REPLACE;
+    links_labels = replaces || level > 0;
+    updates = questions = 0;
     host.before_callback = [this](const std::string& callback) {
       updates += callback == "Class_Update_Feature";
-      return KN_OK;
+      if (callback != "Interrupt_Call") return KN_OK;
+      return ++questions == refused ? KN_Status{7, 77} : KN_OK;
     };
     if (level == 0) {
       return KN_Labeled_Areas_Create_From_Lines(nullptr, open(output), open(lines), open(labels),
@@ -37,13 +41,13 @@ struct LabelScene : RegionScene {
     for (const auto& [id, area] : output.features) {
       std::string names;
       for (const memory_host::Row& row : area.rows) names += value_in<std::string>(row, "name");
-      EXPECT_EQ(names, pointing[id]);
+      EXPECT_TRUE(names == pointing[id] || !links_labels) << names << ", " << pointing[id];
       pointing.erase(id);
       sizes[names].push_back(shape_area(stored_shape(area)));
       std::ranges::sort(sizes[names]);
     }
-    EXPECT_TRUE(pointing.empty());
-    EXPECT_EQ(updates, std::ssize(labels.features));
+    EXPECT_TRUE(pointing.empty() || !links_labels);
+    EXPECT_TRUE(updates == std::ssize(labels.features) || !replaces);
     return sizes;
   }
 
@@ -62,15 +66,16 @@ struct LabelScene : RegionScene {
     while (sizes.size() > others.size() && sizes[0] < 0.05) sizes.erase(sizes.begin());
   }
 
-  // Each level works on the areas that the one before has left.
-  void expect_as_untiled() {
-    const Class all_labels = labels;
-    ASSERT_EQ(create(0), KN_OK);
+  // In replace mode each level works on the areas that the one before has left.
+  void expect_as_untiled(KN_OPTION mode = KN_OPTION_MODE_REPLACE) {
+    const Class all_labels = labels, old_areas = output;
+    ASSERT_EQ(create(0, mode), KN_OK);
     const auto expected = areas();
     for (const int32_t level : {1, 2, 3, 4}) {
       SCOPED_TRACE(testing::Message() << "level " << level);
       labels = all_labels;
-      ASSERT_EQ(create(level), KN_OK);
+      if (!replaces) output = old_areas;
+      ASSERT_EQ(create(level, mode), KN_OK);
       auto found = areas();
       ASSERT_EQ(found.size(), expected.size());
       for (auto [names, sizes] : expected) {
@@ -82,7 +87,9 @@ struct LabelScene : RegionScene {
   }
 
   KN_Mbr extent = kExtent;
-  int updates = 0;
+  bool replaces = true, links_labels = true;
+  int updates = 0, questions = 0;
+  int refused = 0;  // the number of the question whether to go on that is answered with no
 };
 
 TEST(TiledLabeledAreas, LabelsTheFacesAndDeletesLabelsOfTheOutside) {
@@ -172,8 +179,18 @@ TEST(TiledLabeledAreas, RandomLinesEqualTheUntiled) {
                 {places.anywhere(), places.anywhere(), {100, places.anywhere().y}});
     if (scene.has_label_beside_line()) continue;  // it may belong to either side
     if (seed % 3 == 2) scene.make_room_for(25);
-    scene.expect_as_untiled();
+    for (const KN_OPTION mode : {KN_OPTION_MODE_UPDATE, KN_OPTION_MODE_REPLACE}) {
+      const Class labels = scene.labels;
+      scene.expect_as_untiled(mode);
+      scene.labels = labels;
+    }
   }
+}
+
+TEST(TiledLabeledAreas, AnUpdateKeepsAllRowsAndLinksAcrossBorders) {
+  LabelScene scene;
+  scene.put({box(20, 20, 180, 180)}, {{70, 70}, {100, 130}});
+  scene.expect_as_untiled(KN_OPTION_MODE_UPDATE);
 }
 
 TEST(TiledLabeledAreas, AnUpdateKeepsTheOldAreasAndIntegratesThem) {
@@ -187,6 +204,34 @@ TEST(TiledLabeledAreas, AnUpdateKeepsTheOldAreasAndIntegratesThem) {
   };
   EXPECT_EQ(box_of(1).xmax, box_of(2).xmin);
   EXPECT_EQ(scene.labels.features.at(1).related_id, 2);
+}
+
+// One area lies in all tiles, the other in one.
+TEST(TiledLabeledAreas, AReplacementThatIsStoppedLeavesAllOldAreasOrAllNewOnes) {
+  const int64_t interval = std::exchange(KN_PollInterval, -1);
+  LabelScene scene;
+  for (const double size : {160, 10}) {
+    const Part ring = box(20, 20, 20 + size, 20 + size);
+    add(scene.output, "old", Geometry::polygon, {ring});
+    scene.put({ring}, {{25, 15 + size}});
+  }
+  KN_Engine_Register_CB_Interrupt_Call_Ex(&scene.inside(), [](void* host, void*) {
+    return static_cast<memory_host::MemoryHost*>(host)->before_callback("Interrupt_Call");
+  });
+  const Class labels = scene.labels, old = scene.output;
+  do {
+    SCOPED_TRACE(testing::Message() << "question " << ++scene.refused);
+    scene.labels = labels;
+    scene.output = old;
+    const KN_Status status = scene.create(2);
+    ASSERT_EQ(status.ok(), scene.questions < scene.refused);
+    const auto left = std::ranges::count_if(
+        old.features, [&](const auto& area) { return scene.output.features.contains(area.first); });
+    const auto added = std::ssize(scene.output.features) - left;
+    ASSERT_TRUE(left == 2 || added == 2) << left << " old, " << added << " new";
+    EXPECT_TRUE(left == 0 || !status.ok());
+  } while (scene.questions >= scene.refused);
+  KN_PollInterval = interval;
 }
 
 TEST(TiledLabeledAreas, RefusesWrongArgumentsInOrder) {

@@ -45,8 +45,9 @@ void KN_TileFeatureIndex_Add_Feature(KN_TileFeatureIndex& index, int32_t class_n
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape);
   if (index.features.size() >= INT32_MAX) throw SkipListError{};
   KN_Insert_At_Site(kFeatureSite, [&] {
-    index.features.push_back(
-        {class_number, KN_Shape_Segments(layout), feature.id, KN_Shape_Box(feature.shape, layout)});
+    index.features.push_back({class_number, KN_Shape_Segments(layout), feature.id,
+                              KN_Shape_Box(feature.shape, layout),
+                              static_cast<int32_t>(index.features.size())});
   });
 }
 

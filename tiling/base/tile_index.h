@@ -18,7 +18,8 @@ struct KN_IndexedFeature {
   int32_t class_number;  // as the cache knows it
   int32_t segments;
   int64_t id;
-  KN_Mbr envelope;  // of a point the point
+  KN_Mbr envelope;     // of a point the point
+  int32_t number = 0;  // in the order in which they were added
 };
 
 struct KN_TileMembers {
