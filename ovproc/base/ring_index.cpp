@@ -2,7 +2,7 @@
 
 namespace {
 
-constexpr int32_t kWaysInAStretch = 16;
+constexpr int32_t kWaysInAStretch = 8;
 
 class Division {
  public:
@@ -40,6 +40,13 @@ void ov_divide_ring(std::span<const OvPoint> ring, std::vector<OvNode>& stretche
   Division(ring, stretches).divide(0, static_cast<int32_t>(ring.size()) - 1);
 }
 
+void OvRingIndex::reserve(std::size_t rings, std::size_t vertices) {
+  starts_.reserve(rings + 1);
+  vertices_.reserve(vertices);
+  stretches_.reserve(rings + 2 * vertices / kWaysInAStretch);
+  boxes_.reserve(rings);
+}
+
 void OvRingIndex::add(std::span<const OvPoint> ring) {
   vertices_.insert(vertices_.end(), ring.begin(), ring.end());
   boxes_.push_back({});
@@ -74,8 +81,8 @@ bool OvRingIndex::stand_apart(int32_t a, int32_t b) {
 
 bool OvRingIndex::comes_near_itself(int32_t ring) {
   return !each_near_pair(ring, ring,
-                         [this](int32_t i, const OvWay& way, int32_t k, const OvWay& other) {
-                           return i == k || ov_parts_keep_apart(way, other, margin_);
+                         [this](int32_t, const OvWay& way, int32_t, const OvWay& other) {
+                           return ov_parts_keep_apart(way, other, margin_);
                          });
 }
 

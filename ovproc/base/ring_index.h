@@ -58,6 +58,9 @@ class OvRingIndex {
   // Nearer than the margin is near.
   OvRingIndex(KN_PoolSet& pools, int64_t margin) : looks(pools), margin_(margin) {}
 
+  // Makes room for all that will be added, which saves copying it.
+  void reserve(std::size_t rings, std::size_t vertices);
+
   // Rings count from 0. Sorted they must be before the first question.
   void add(std::span<const OvPoint> ring);
   void sort();
@@ -84,20 +87,22 @@ class OvRingIndex {
   // answers whether none did.
   template <class Visit>
   bool each_way_near(int32_t ring, const OvWay& way, Visit visit) {
-    return each_way_in(ring, OvCorridor(way, margin_), visit);
+    return each_way_in(ring, OvCorridor(way, margin_), 0, visit);
   }
 
-  // The same for the ways of two rings. Rings with long ways that all meet take more looks than a
-  // run takes time: they count as near.
+  // The same for the ways of two rings, or each two ways of one. Rings with long ways that all meet
+  // take more looks than a run takes time: they count as near.
   template <class Visit>
   bool each_near_pair(int32_t a, int32_t b, Visit visit) {
     const auto ways = static_cast<int64_t>(vertices(a).size() + vertices(b).size());
     const int64_t least = looks.left() - OvLooks::kPerVertex / 2 * ways;
-    return each_way_in(a, boxes_[b], [&](int32_t i, const OvWay& way) {
-      return each_way_near(b, way, [&](int32_t k, const OvWay& other) {
-        looks.take(OvLooks::kOfTwoWays);
-        return looks.left() >= least && visit(i, way, k, other);
-      });
+    return each_way_in(a, boxes_[b], 0, [&](int32_t i, const OvWay& way) {
+      const int32_t last_seen = a == b ? i : 0;
+      return each_way_in(b, OvCorridor(way, margin_), last_seen,
+                         [&](int32_t k, const OvWay& other) {
+                           looks.take(OvLooks::kOfTwoWays);
+                           return looks.left() >= least && visit(i, way, k, other);
+                         });
     });
   }
 
@@ -137,13 +142,14 @@ class OvRingIndex {
     looks.take(passed);
   }
 
+  // Of the ways behind one of that number.
   template <class Reach, class Visit>
-  bool each_way_in(int32_t ring, const Reach& reach, Visit visit) {
+  bool each_way_in(int32_t ring, const Reach& reach, int32_t behind, Visit visit) {
     const std::span<const OvPoint> points = vertices(ring);
     int64_t passed = 0;
     const auto visit_each = [&](const OvNode& stretch) {
       looks.take(std::exchange(passed, 0) + stretch.last - stretch.first);
-      for (int32_t i = stretch.first + 1; i <= stretch.last; ++i) {
+      for (int32_t i = std::max(stretch.first, behind) + 1; i <= stretch.last; ++i) {
         const OvWay way = ov_way(points, i);
         if (reach.meets(way.box()) && !visit(i, way)) return false;
       }

@@ -21,13 +21,13 @@ inline int32_t ov_turns_of(const OvPoint& at, const OvPoint& a, const OvPoint& b
   return passed && ov_orientation(at, a, b) == -passed ? passed : 0;
 }
 
-inline bool ov_lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, int64_t distance) {
+inline bool ov_lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, double distance) {
   constexpr OvCoord kPlace{0, 0};
   const auto seen_from_place = [&at](const OvPoint& p) {
     return OvCoord{static_cast<double>(p.x - at.x), static_cast<double>(p.y - at.y)};
   };
   const OvCoord nearest = ov_nearest_on_segment(kPlace, seen_from_place(a), seen_from_place(b));
-  return ov_squared_distance(nearest, kPlace) <= std::pow(static_cast<double>(distance), 2);
+  return ov_squared_distance(nearest, kPlace) <= distance * distance;
 }
 
 // From one vertex of a line or ring to the next.
@@ -35,11 +35,10 @@ struct OvWay {
   OvPoint from, to;
 
   OvBox box() const {
-    const auto [left, right] = std::minmax(from.x, to.x);
-    const auto [low, high] = std::minmax(from.y, to.y);
-    return {left, right, low, high};
+    return {std::min(from.x, to.x), std::max(from.x, to.x), std::min(from.y, to.y),
+            std::max(from.y, to.y)};
   }
-  bool comes_near(const OvPoint& at, int64_t distance) const {
+  bool comes_near(const OvPoint& at, double distance) const {
     return ov_lies_near(at, from, to, distance);
   }
 };
@@ -65,11 +64,11 @@ inline OvPoint ov_point_along(const OvWay& way, double share) {
 }
 
 // Whether two ways cross far from the ends of both, or keep away from each other.
-inline bool ov_meet_plainly(const OvWay& a, const OvWay& b, int64_t distance) {
+inline bool ov_meet_plainly(const OvWay& a, const OvWay& b, double distance) {
   return !a.comes_near(b.from, distance) && !a.comes_near(b.to, distance) &&
          !b.comes_near(a.from, distance) && !b.comes_near(a.to, distance);
 }
-inline bool ov_keep_apart(const OvWay& a, const OvWay& b, int64_t distance) {
+inline bool ov_keep_apart(const OvWay& a, const OvWay& b, double distance) {
   return ov_meet_plainly(a, b, distance) && !ov_cross(a, b);
 }
 
@@ -79,8 +78,9 @@ inline OvWay ov_way(std::span<const OvPoint> ring, std::size_t number) {
 }
 
 // Whether two ways of a ring keep apart. Those next to each other may only lead away.
-inline bool ov_parts_keep_apart(const OvWay& way, const OvWay& other, int64_t distance) {
-  if (other.from == way.to) return other.to != way.from && !way.comes_near(other.to, distance);
-  return other.to == way.from ? !way.comes_near(other.from, distance)
+inline bool ov_parts_keep_apart(const OvWay& way, const OvWay& other, double distance) {
+  if (other.from == way.to)
+    return !way.comes_near(other.to, distance) && !other.comes_near(way.from, distance);
+  return other.to == way.from ? ov_parts_keep_apart(other, way, distance)
                               : ov_keep_apart(way, other, distance);
 }
