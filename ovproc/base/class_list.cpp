@@ -35,6 +35,13 @@ class Cursor {
     while (at() && at()->key < key) step();
   }
 
+  // For keys in any order. Those that go on upwards or downwards take no search.
+  void insert_once(OvClassKey key) {
+    if (before_ && before_->key >= key) before_ = nullptr;
+    seek(key);
+    if (!at() || at()->key != key) insert(key, 1);
+  }
+
   // In front of the entry it stands on, which stays the current one.
   void insert(OvClassKey key, uint32_t count_word) {
     OvClassEntry* entry = new_entry(pools_, key, count_word);
@@ -101,9 +108,9 @@ void add_common(Cursor& a, const OvClassEntry& entry) {
 template <class Map>
 void copy_mapped(KN_PoolSet& pools, const OvClassList& source, OvClassList& copy, Map map) {
   OvClassList result{};
-  for (const OvClassEntry* entry = source.first; entry; entry = entry->next) {
-    ov_classlist_insert(pools, result, map(entry->key));
-  }
+  Cursor cursor(pools, result);
+  for (const OvClassEntry* entry = source.first; entry; entry = entry->next)
+    cursor.insert_once(map(entry->key));
   ov_classlist_clear(pools, copy);
   copy = result;
 }
@@ -135,9 +142,7 @@ void ov_classlist_free(KN_PoolSet& pools, OvClassList*& list) {
 }
 
 void ov_classlist_insert(KN_PoolSet& pools, OvClassList& list, OvClassKey key) {
-  Cursor cursor(pools, list);
-  cursor.seek(key);
-  if (!cursor.at() || cursor.at()->key != key) cursor.insert(key, 1);
+  Cursor(pools, list).insert_once(key);
 }
 
 void ov_classlist_add(KN_PoolSet& pools, OvClassList& list, OvClassKey key, int32_t count) {
@@ -201,6 +206,10 @@ void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList&
 }
 
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
+  // Where a ring closes, the feature that came last comes once more.
+  if (a.last && b.first && a.last->key == b.first->key && b.first == b.last) {
+    if (const int32_t sum = count(*a.last) + count(*b.first)) return set_count(*a.last, sum);
+  }
   combine(pools, a, b, add_common, copy_missing);
 }
 
@@ -221,6 +230,7 @@ void ov_classlist_reverse_negate(OvClassList& list) {
 }
 
 void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& b) {
+  if (a.empty() || b.empty() || a.last->key < b.first->key || b.last->key < a.first->key) return;
   Cursor at_a(pools, a), at_b(pools, b);
   while (at_a.at() && at_b.at()) {
     const OvClassKey key_a = at_a.at()->key, key_b = at_b.at()->key;
@@ -233,13 +243,22 @@ void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& 
   }
 }
 
+std::vector<OvClassKey> ov_classlist_twins(const OvClassList& list) {
+  std::vector<OvClassKey> opposed, twins;
+  const OvClassEntry* entry = list.first;
+  for (; entry && entry->key < 0; entry = entry->next) opposed.push_back(-entry->key);
+  for (; entry && !opposed.empty(); entry = entry->next) {
+    while (!opposed.empty() && opposed.back() < entry->key) opposed.pop_back();
+    if (!opposed.empty() && opposed.back() == entry->key) twins.push_back(entry->key);
+  }
+  return twins;
+}
+
 void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list) {
   Cursor cursor(pools, list);
-  cursor.seek(1);
-  while (OvClassEntry* entry = cursor.at()) {
-    if (!ov_classlist_holds(list, -entry->key)) {
-      cursor.step();
-    } else if (count(*entry) < 3) {
+  for (const OvClassKey key : ov_classlist_twins(list)) {
+    cursor.seek(key);
+    if (count(*cursor.at()) < 3) {
       cursor.remove();
     } else {
       cursor.take_one_off();
@@ -259,9 +278,10 @@ void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t l
 }
 
 bool ov_classlist_holds(const OvClassList& list, OvClassKey key) {
+  if (list.empty() || list.last->key < key) return false;
   const OvClassEntry* entry = list.first;
-  while (entry && entry->key != key) entry = entry->next;
-  return entry;
+  while (entry->key < key) entry = entry->next;
+  return entry->key == key;
 }
 
 bool ov_classlist_several_features(const OvClassList* list) {

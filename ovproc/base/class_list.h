@@ -3,6 +3,7 @@
 // Which features own a segment side, a segment or a vertex: sorted lists of keys with counts.
 
 #include <cstdint>
+#include <vector>
 
 #include "runtime/record_pool.h"
 
@@ -90,6 +91,10 @@ void ov_classlist_reverse_negate(OvClassList& list);
 void ov_classlist_cancel_common(KN_PoolSet& pools, OvClassList& a, OvClassList& b);
 void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list);
 void ov_classlist_remove_layers(KN_PoolSet& pools, OvClassList& list, uint32_t layers);
+
+// The positive keys whose negatives are there too, in ascending order.
+std::vector<OvClassKey> ov_classlist_twins(const OvClassList& list);
+
 bool ov_classlist_holds(const OvClassList& list, OvClassKey key);
 bool ov_classlist_several_features(const OvClassList* list);
 bool ov_classlist_same_keys(const OvClassList& a, const OvClassList& b);

@@ -1,5 +1,10 @@
 // A new segment that equals a stored one disappears into it: features that meet along a side end up
 // on one segment.
+//
+// Where features are copies of each other they pile up there, one by one, and each may cost no more
+// than the first. So a merge adds the few keys that come to the many that are there, mostly at an
+// end of the list, and hardly looks at the others. Only lists in other use are copied first; so
+// long lists are not shared with the neighbours, as short ones are.
 
 #include <algorithm>
 #include <limits>
@@ -8,6 +13,8 @@
 #include "ovproc/base/work_area.h"
 
 namespace {
+
+constexpr int32_t kMostShared = 8;  // entries
 
 int32_t upper_layer(OvClassKey key) {
   return ov_key_folded_layer(key) + kFoldedLayers;
@@ -19,41 +26,32 @@ OvClassKey in_layer(OvClassKey key, int32_t layer) {
   return key < 0 ? -moved : moved;
 }
 
-// Features on both lists, when layers n and n + 10 count as one: with their lower layers.
-OvClassList paired_features(KN_PoolSet& pools, const OvClassList& a, const OvClassList& b) {
-  OvClassList pairs{};
-  for (const OvClassEntry* x = a.first; x; x = x->next) {
-    const OvClassKey folded = in_layer(x->key, ov_key_folded_layer(x->key));
-    for (const OvClassEntry* y = b.first; y; y = y->next) {
-      if (in_layer(y->key, ov_key_folded_layer(y->key)) == folded) {
-        ov_classlist_insert(pools, pairs, folded);
-      }
-    }
+// Adds features to those of an equal segment. One that both carry, when layers n and n + 10 count
+// as one, stands in its upper layer.
+void merge_paired(KN_PoolSet& pools, OvClassList& list, const OvClassList& added) {
+  for (const OvClassEntry* entry = added.first; entry; entry = entry->next) {
+    OvClassEntry lower{nullptr, in_layer(entry->key, ov_key_folded_layer(entry->key)), 1};
+    const OvClassKey upper = in_layer(entry->key, upper_layer(entry->key));
+    const bool paired = ov_classlist_holds(list, lower.key) || ov_classlist_holds(list, upper);
+    if (paired) ov_classlist_subtract(pools, list, {&lower, &lower});
+    ov_classlist_insert(pools, list, paired ? upper : entry->key);
   }
-  return pairs;
-}
-
-// Joins self lists so that a feature that both segments carry stands in its upper layer.
-void merge_paired(KN_PoolSet& pools, OvClassList& list, const OvClassList& stored) {
-  OvClassList pairs = paired_features(pools, list, stored);
-  ov_classlist_merge(pools, list, stored);
-  OvClassList result{};
-  for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
-    const bool paired = ov_classlist_holds(pairs, entry->key);
-    ov_classlist_insert(pools, result,
-                        paired ? in_layer(entry->key, upper_layer(entry->key)) : entry->key);
-  }
-  ov_classlist_clear(pools, pairs);
-  ov_classlist_clear(pools, list);
-  list = result;
 }
 
 // Feature 1 stands for the outside of a layer, unless the layer counts it among its features.
+// Layers ascend with the keys, so the walk ends where only the last layer is ahead, which is known.
 uint32_t mask_of(const OvClassList& list, uint32_t feature_one_layers) {
-  uint32_t mask = 0;
-  for (const OvClassEntry* entry = list.first; entry; entry = entry->next) {
-    const uint32_t bit = ov_layer_bit(ov_key_layer(entry->key));
-    if (ov_key_feature(entry->key) != 1 || (feature_one_layers & bit)) mask |= bit;
+  if (list.empty()) return 0;
+  const auto bit_of = [feature_one_layers](const OvClassEntry& entry) {
+    const uint32_t bit = ov_layer_bit(ov_key_layer(entry.key));
+    return ov_key_feature(entry.key) != 1 || (feature_one_layers & bit) ? bit : 0;
+  };
+  uint32_t mask = bit_of(*list.last);
+  const int32_t last_layer = ov_key_layer(list.last->key);
+  for (const OvClassEntry* entry = list.first; entry != list.last; entry = entry->next) {
+    mask |= bit_of(*entry);
+    const int32_t layer = ov_key_layer(entry->key);
+    if (entry->key > 0 && layer >= last_layer - 1 && mask & ov_layer_bit(layer)) break;
   }
   return mask;
 }
@@ -73,7 +71,7 @@ void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& 
                    OvClassRecord& stored) {
   // Where lists join in either order, the few are added to the many: thousands of lines that share
   // a route would take quadratic time else. Lists in other use have to be copied.
-  if (stored.uses == 1 && !rules.depth_count && !rules.pair_features) {
+  if (stored.uses == 1 && !rules.depth_count) {
     std::swap(record.left, stored.left);
     std::swap(record.right, stored.right);
     std::swap(record.self, stored.self);
@@ -118,6 +116,23 @@ bool keeps_sequence_flag(const OvClassList* stored, const OvClassList& added) {
          (stored->empty() || added.empty() || lowest_feature(*stored) <= lowest_feature(added));
 }
 
+bool is_long(const OvClassList* list) {
+  int32_t entries = 0;
+  for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
+    if (++entries > kMostShared) return true;
+  return false;
+}
+
+// The neighbours share short lists. Long ones stay the segment's own, with a tag that no neighbour
+// looks for.
+void settle_classes(OvWorkArea& work, OvHalfSegment* half) {
+  OvClassRecord& own = *half->segment()->classes;
+  if (!is_long(own.self) && !is_long(&own.left) && !is_long(&own.right))
+    return ov_store_share_class_record(work, half);
+  own.uses = 1;
+  ov_index_place(half).tag() = ov_index_place(half->partner()).tag() = 0;
+}
+
 void merge_end(KN_PoolSet& pools, OvVertex& stored, OvEnd& end) {
   if (end.vertex) {
     --end.vertex->uses;
@@ -144,7 +159,7 @@ void ov_store_merge(OvWorkArea& work, OvHalfSegment* stored, OvNewSegment& segme
   OvClassRecord* merged = ov_class_record_new(pools, sides);
   merge_classes(pools, rules, *merged, *record.classes);
   ov_class_record_drop(pools, std::exchange(record.classes, merged));
-  ov_store_share_class_record(work, stored);
+  settle_classes(work, stored);
   ov_classlist_merge(pools, record.own, sides.own);
 
   merge_end(pools, *stored->vertex, segment.first);

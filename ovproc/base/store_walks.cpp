@@ -48,14 +48,10 @@ OvHalfSegment* with_new_arc(OvWorkArea& work, OvHalfSegment* half) {
 // outline of another layer is no such side, even if its feature has the same number.
 OvClassList sponge_pairs(KN_PoolSet& pools, const OvClassList& self) {
   OvClassList pairs{};
-  for (const OvClassEntry* entry = self.first; entry && entry->key < 0; entry = entry->next) {
-    if (ov_key_layer(entry->key) != 2) continue;
-    const OvClassKey twin = -entry->key;
-    const OvClassEntry* other = entry->next;
-    while (other && other->key < twin) other = other->next;
-    if (!other || other->key != twin) continue;
-    ov_classlist_insert(pools, pairs, entry->key);
-    ov_classlist_insert(pools, pairs, twin);
+  for (const OvClassKey key : ov_classlist_twins(self)) {
+    if (ov_key_layer(key) != 2) continue;
+    ov_classlist_insert(pools, pairs, -key);
+    ov_classlist_insert(pools, pairs, key);
   }
   return pairs;
 }

@@ -138,22 +138,6 @@ bool same_sides(const OvHalfSegment& a, const OvHalfSegment& b) {
          ov_classlist_same_keys(of_a.right, turned ? of_b.left : of_b.right);
 }
 
-// 2 for a feature that runs along a segment both ways.
-int32_t directions_of(const OvClassList& self, OvClassKey feature) {
-  int32_t directions = 0;
-  for (const OvClassEntry* entry = self.first; entry; entry = entry->next)
-    directions += ov_key_abs(entry->key) == ov_key_abs(feature);
-  return directions;
-}
-
-// Of two segments with the same features. An arc names a source once for each direction.
-bool same_doubling(const OvClassList* a, const OvClassList* b) {
-  if (!a || !b || ov_classlist_equal(a, b)) return true;
-  for (const OvClassEntry* entry = a->first; entry; entry = entry->next)
-    if (directions_of(*a, entry->key) != directions_of(*b, entry->key)) return false;
-  return true;
-}
-
 }  // namespace
 
 int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
@@ -172,12 +156,11 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
                               const OvHalfSegment& b) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
-  const OvClassList *self_a = a.segment()->classes->self, *self_b = b.segment()->classes->self;
   if (params.code_is(OV_OP_INTEGRATE) ||
       (params.code_is(OV_OP_VALIDATE) && !markers.checks_elements))
     return true;
   if ((markers.checks_elements || markers.matches_line_errors) && !params.checks_lines_in_areas())
-    return ov_classlist_equal(self_a, self_b);
+    return ov_classlist_equal(a.segment()->classes->self, b.segment()->classes->self);
 
   // What is written of a line's areas and sources is taken from its first segment.
   const bool names_several = markers.names_all_sources || markers.names_areas_beside;
@@ -186,9 +169,10 @@ bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,
     if (names_several && !same_sides(a, b)) return false;
     if (!markers.line_seams && !ov_same_features(a, b)) return false;
   }
-  // A line that turns back on a feature, or on itself, leaves no end and no third segment there.
+  // An arc names a source once for each direction. A line that turns back on a feature, or on
+  // itself, leaves no end and no third segment there.
   const bool arcs_keep_sources = params.builds_arcs() && !params.unnumbered_line_ends;
-  if (arcs_keep_sources && !(ov_same_features(a, b) && same_doubling(self_a, self_b))) return false;
+  if (arcs_keep_sources && !ov_same_features(a, b, true)) return false;
   if (params.code_is(OV_OP_LINES_LINES_NONPLANAR)) return true;
   if (params.code_is(OV_OP_LINES_LINES)) return !a.vertex->node;
   return (names_several && !params.builds_arcs()) || !a.vertex->classes;

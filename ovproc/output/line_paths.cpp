@@ -25,17 +25,20 @@ class PathWriter {
 
  private:
   int32_t write_point(const OvVertex& vertex, int32_t point) {
-    for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
-      if (ov_key_is(work_, line->key, OvKind::line) && !ov_entry_comes_again(*line))
-        if (const int32_t status = write_line(vertex, point, ov_key_abs(line->key))) return status;
+    const OvLineRepeats repeats(*vertex.classes);
+    OvValueSearch values(vertex);
+    for (const OvClassEntry* line = vertex.classes->first; line; line = line->next) {
+      if (!ov_key_is(work_, line->key, OvKind::line) || repeats.has(line->key)) continue;
+      const OvClassKey key = ov_key_abs(line->key);
+      if (const int32_t status = write_line(vertex, point, key, values.find(key))) return status;
+    }
     return 0;
   }
 
-  int32_t write_line(const OvVertex& vertex, int32_t point, OvClassKey line) {
+  int32_t write_line(const OvVertex& vertex, int32_t point, OvClassKey line,
+                     const OvVertexAttr* visit) {
     const OvVertexAttr* last = nullptr;
-    for (const OvVertexAttr* visit = vertex.attrs ? vertex.attrs->first : nullptr; visit;
-         visit = visit->next) {
-      if (ov_key_abs(visit->key) != line) continue;
+    for (; visit && visit->key == line; visit = visit->next) {
       if (last && std::fabs(visit->sequence - last->sequence) > kLongestStep)
         if (const int32_t status = end_path(vertex, point, line)) return status;
       last = visit;

@@ -3,6 +3,7 @@
 // What the line and point output share: the walk over the store's vertices, and what their class
 // lists say.
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -58,13 +59,34 @@ inline bool ov_entry_is_flagged(const OvClassEntry& entry) {
   return entry.count_word >> 31;
 }
 
-// The end of a line may name it a second time at a vertex, with a negative key. Whether the entry
-// is such a repeat; the positive key follows it in the list.
-inline bool ov_entry_comes_again(const OvClassEntry& entry) {
-  const OvClassEntry* later = entry.key < 0 ? entry.next : nullptr;
-  while (later && later->key != -entry.key) later = later->next;
-  return later;
-}
+// The end of a line may name it a second time at a vertex, with a negative key.
+class OvLineRepeats {
+ public:
+  OvLineRepeats() = default;
+  explicit OvLineRepeats(const OvClassList& features) : named_(ov_classlist_twins(features)) {}
+
+  bool has(OvClassKey key) const { return key < 0 && std::ranges::binary_search(named_, -key); }
+
+ private:
+  std::vector<OvClassKey> named_;
+};
+
+// Finds the values of one feature after the other. Asked for in order, they take one pass.
+class OvValueSearch {
+ public:
+  explicit OvValueSearch(const OvVertex& vertex)
+      : first_(vertex.attrs ? vertex.attrs->first : nullptr), at_(first_) {}
+
+  // The first one, which the others follow; or null.
+  const OvVertexAttr* find(OvClassKey feature) {
+    if (at_ && at_->key >= feature) at_ = first_;
+    while (at_ && at_->key < feature && at_->next) at_ = at_->next;
+    return at_ && at_->key == feature ? at_ : nullptr;
+  }
+
+ private:
+  const OvVertexAttr *first_, *at_;
+};
 
 // Whether a value has a Z of the data: neither none, nor the mark of a stub at the end of a line.
 inline bool ov_is_height(const OvVertexAttr& value) {

@@ -73,6 +73,7 @@ class VertexPointWriter {
   int32_t write(const OvVertex& vertex, OvHalves halves) {
     if (!has_source(vertex)) return 0;
     if (taken_.crossings) return write_crossing(vertex);
+    if (taken_.among_lines) repeats_ = OvLineRepeats(*vertex.classes);
     if (taken_.lies_in == OvKind::area) return write_in_areas(vertex, halves);
     return write_points(vertex, halves, *vertex.classes);
   }
@@ -82,10 +83,6 @@ class VertexPointWriter {
     const OvClassEntry* owner = vertex.classes ? vertex.classes->first : nullptr;
     while (owner && !taken_.is_source(work_, *owner)) owner = owner->next;
     return owner;
-  }
-
-  bool comes_again(const OvClassEntry& entry) const {
-    return taken_.among_lines && ov_entry_comes_again(entry);
   }
 
   // A point on an outline is inside, also where no side tells so: the segment that stands for the
@@ -115,30 +112,31 @@ class VertexPointWriter {
     return status;
   }
 
-  int32_t write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& surroundings) {
-    if (taken_.each == OvPointFor::visit) return write_visits(vertex, surroundings);
+  int32_t write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& around) {
+    find_surroundings(around);
+    if (taken_.each == OvPointFor::visit) return write_visits(vertex);
     for (std::size_t n = taken_.each == OvPointFor::segment ? halves.size() : 1; n; --n) {
       if (const int32_t status = start_point(vertex.at, vertex.attrs)) return status;
       for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next)
-        if (taken_.is_source(work_, *owner) && !comes_again(*owner))
+        if (taken_.is_source(work_, *owner) && !repeats_.has(owner->key))
           if (const int32_t status = refer_to(owner->key)) return status;
-      if (const int32_t status = refer_to_surroundings(surroundings)) return status;
+      if (const int32_t status = refer_to_surroundings()) return status;
     }
     return 0;
   }
 
-  int32_t write_visits(const OvVertex& vertex, const OvClassList& surroundings) {
+  int32_t write_visits(const OvVertex& vertex) {
+    OvValueSearch search(vertex);
     for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next) {
       if (!taken_.is_source(work_, *owner)) continue;
-      const OvVertexAttr* value = vertex.attrs ? vertex.attrs->first : nullptr;
-      while (value && value->key != ov_key_abs(owner->key)) value = value->next;
+      const OvVertexAttr* value = search.find(ov_key_abs(owner->key));
       for (int32_t visits = ov_entry_count(*owner); visits; --visits) {
         take_values(value, visits == 1);
         const OvAttrList values = ov_link_values(values_);
         if (const int32_t status = start_point(vertex.at, values.first ? &values : nullptr))
           return status;
         if (const int32_t status = refer_to(owner->key)) return status;
-        if (const int32_t status = refer_to_surroundings(surroundings)) return status;
+        if (const int32_t status = refer_to_surroundings()) return status;
       }
     }
     return 0;
@@ -182,11 +180,18 @@ class VertexPointWriter {
     return ov_exchange.Coverage_Write_Node_Parentage(work_, point, layer, feature);
   }
 
-  int32_t refer_to_surroundings(const OvClassList& features) {
-    if (taken_.lies_in == OvKind::none) return 0;
-    for (const OvClassEntry* entry = features.first; entry; entry = entry->next)
-      if (ov_key_is(work_, entry->key, taken_.lies_in) && !comes_again(*entry))
-        if (const int32_t status = refer_to(entry->key)) return status;
+  // What every point at the vertex refers to.
+  void find_surroundings(const OvClassList& around) {
+    surroundings_.clear();
+    if (taken_.lies_in == OvKind::none) return;
+    for (const OvClassEntry* entry = around.first; entry; entry = entry->next)
+      if (ov_key_is(work_, entry->key, taken_.lies_in) && !repeats_.has(entry->key))
+        surroundings_.push_back(entry->key);
+  }
+
+  int32_t refer_to_surroundings() {
+    for (const OvClassKey feature : surroundings_)
+      if (const int32_t status = refer_to(feature)) return status;
     return 0;
   }
 
@@ -216,8 +221,9 @@ class VertexPointWriter {
     if (const int32_t status = ov_output_write_path(work_, vertex.at, *vertex.attrs, 0))
       return status;
     if (!plan_.arc_refs) return 0;
+    const OvLineRepeats repeats(*vertex.classes);
     for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
-      if (!ov_entry_comes_again(*line))
+      if (!repeats.has(line->key))
         if (const int32_t status = ov_output_write_arf(
                 work_, work_.numbers.chains, ov_key_layer(line->key), ov_key_feature(line->key)))
           return status;
@@ -229,7 +235,9 @@ class VertexPointWriter {
   const OvSinkPlan& plan_;
   const OvVertexPoints& taken_;
   int32_t& shapes_;
-  std::vector<OvVertexAttr> values_;  // of the visit at hand
+  OvLineRepeats repeats_;                 // at the vertex at hand
+  std::vector<OvClassKey> surroundings_;  // of the points there
+  std::vector<OvVertexAttr> values_;      // of the visit at hand
 };
 
 }  // namespace

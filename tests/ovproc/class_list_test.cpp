@@ -65,6 +65,15 @@ TEST_F(ClassListTest, InsertedKeysCountOnce) {
   expect(list, {1, 3, 5, 9});
 }
 
+TEST_F(ClassListTest, AddsToTheLastKeyAgain) {
+  OvClassList list = make({2, 4});
+  ov_classlist_add(pools, list, 4, 2);
+  expect(list, {2, 4, 4, 4});
+  list = make({2, 4});
+  ov_classlist_add(pools, list, 4, -1);
+  expect(list, {2});
+}
+
 TEST_F(ClassListTest, ChangesOneList) {
   OvClassList list = make({-5, 3, 9});
   ov_classlist_reverse_negate(list);
@@ -100,6 +109,15 @@ TEST_F(ClassListTest, MapsKeysWhileCopying) {
   EXPECT_EQ(keys(&copy), (Keys{3, upper}));
   ov_classlist_copy_renumber(pools, source, copy);
   EXPECT_EQ(keys(&copy), (Keys{3, lower}));
+  source = make({-9, -5, -2, 3, 5, 8});
+  ov_classlist_copy_abs(pools, source, copy);
+  EXPECT_EQ(keys(&copy), (Keys{2, 3, 5, 8, 9}));
+}
+
+TEST_F(ClassListTest, FindsKeysOfBothSigns) {
+  const std::pair<Keys, Keys> cases[] = {
+      {{-9, -7, -4, 1, 4, 7, 8}, {4, 7}}, {{-3, -2}, Keys{}}, {{2, 3}, Keys{}}, {Keys{}, Keys{}}};
+  for (const auto& [source, twins] : cases) EXPECT_EQ(ov_classlist_twins(make(source)), twins);
 }
 
 TEST_F(ClassListTest, ComparesFeaturesAndCounts) {

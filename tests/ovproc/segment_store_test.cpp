@@ -281,6 +281,28 @@ TEST(SegmentStore, MergesEqualSegmentsByTheRulesOfTheRun) {
   }
 }
 
+// Each copy of an area adds itself to its outline, and must not copy those that are there.
+TEST(SegmentStore, CopiesOfAnAreaCostNoMoreThanTheFirst) {
+  constexpr int32_t kCopies = 1000, kMostRecords = 40;  // for each segment
+  const OvPoint ring[] = {{0, 0}, {0, 9}, {9, 9}, {9, 0}, {0, 0}};
+  StoreRun run;
+  run.work.pools.memory.poll_countdown = INT32_MAX;
+  for (int32_t i = 1; i <= kCopies; ++i) {
+    const OvClassList* const area = run.list({key(1 + i % 2, i)});
+    for (int k = 0; k < 4; ++k)
+      run.add(ring[k], ring[k + 1],
+              {.right_mask = ov_layer_bit(1 + i % 2), .right = area, .self = area});
+  }
+  EXPECT_LT(INT32_MAX - run.work.pools.memory.poll_countdown, 4 * kCopies * kMostRecords);
+
+  for (const OvHalfSegment* half : run.halves()) {
+    const OvClassRecord& record = *half->segment()->classes;
+    EXPECT_EQ(std::ssize(keys(&record.left)) + std::ssize(keys(&record.right)), kCopies);
+    EXPECT_EQ(std::ssize(keys(record.self)), kCopies);
+    EXPECT_EQ(record.left_mask | record.right_mask, ov_layer_bit(1) | ov_layer_bit(2));
+  }
+}
+
 TEST(SegmentStore, TurnsWhatRunsAgainstItsOrder) {
   StoreRun run;
   const OvSides sides{.left_mask = 2,
