@@ -240,9 +240,6 @@ void describe_run(KN_OverlayRequest& request, const Call& call, KN_ClassImage& i
     request.control.NoLineResults = call.lacks_output(KN_FTYPE_LINE);
     request.control.NoPointResults = call.lacks_output(KN_FTYPE_POINT);
   }
-  // What is left of each area is read, not the pieces that areas cut each other into.
-  if (call.operation.between_areas() && !options.planar())
-    request.control.FeatureType[0] = KN_OUTPUT_REGION;
   if (call.operation.between_areas() && options.type == KN_OPTION_INTERSECTION &&
       are_disparate(input.extent, overlay.extent) && options.planar() && fits_grid(input) &&
       fits_grid(overlay)) {

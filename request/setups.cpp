@@ -97,6 +97,7 @@ enum Trait {
   kToleranceOfSeam = 512,
   kToleranceOfIdentity = 1024,
   kNoTolerance = 2048,
+  kRegionsAlone = 4096,  // what is left of each area is read, not the pieces that they cut
 };
 
 struct Setting {
@@ -256,7 +257,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Areas_Self_Planar:
       return {{areas()}, kOne, OV_OP_OVERLAY};
     case Areas_Self_NonPlanar:
-      return {{areas()}, kOne, OV_OP_OVERLAY_NONPLANAR};
+      return {{areas()}, kOne, OV_OP_OVERLAY_NONPLANAR, kRegionsAlone};
     case Generate_Lines:
       return {{areas()}, {}, OV_OP_GENERATE_LINES, kDefaultPreference};
     case Generate_Points:
@@ -345,7 +346,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Areas_Overlay_Planar:
       return {{areas(), areas(2)}, Overlay::areas, OV_OP_OVERLAY};
     case Areas_Overlay_NonPlanar:
-      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar};
+      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar, kRegionsAlone};
     case Areas_Overlay_Planar_Chunked:
       return {{areas(), areas(2)}, Overlay::areas, OV_OP_OVERLAY, kZTolerance, {kChunk}};
     case Areas_Overlay_NonPlanar_Chunked:
@@ -360,7 +361,7 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{areas(), areas(2), areas(3)},
               Overlay::areas_in_tile,
               kAreasNonPlanar,
-              kTile,
+              kTile | kRegionsAlone,
               {kTileRun}};
     case Areas_NoGaps:
       return {{areas()}, kOne, OV_OP_GAPS, 0, {{&C::NoGaps, 1}}};
@@ -786,6 +787,7 @@ void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup which, const KN_Setup
   if (input.ends == KN_OPTION_END_FLAT) c.EndCap = 2;
   if (setup.traits & kRules) list_rule_types(c, input.rule_types);
   if (setup.traits & kLendsStorage) c.ListStorageCache = request.memory_cache;
+  if (setup.traits & kRegionsAlone) c.FeatureType[0] = KN_OUTPUT_REGION;
   c.ProgressImage = input.images[0];
 
   name_results(request);

@@ -200,7 +200,7 @@ bool ov_wants_borders_alone(const OvParamBlock& params) {
   const bool joins = std::string_view(params.selection).find("XDL") != std::string_view::npos;
   return regions_alone &&
          params.code_is(OV_OP_INTEGRATE, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR) &&
-         !joins && !params.tiled_run && params.rings_needed && !params.has_part_classes &&
+         !joins && params.rings_needed && !params.has_part_classes &&
          ov_classify_area_layers(params) != 0;
 }
 

@@ -28,6 +28,7 @@ void OvRegionBorders::add(std::span<const OvRing> rings) {
 void OvRegionBorders::note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
                            int32_t segments) {
   for (const OvClassEntry* area = ending.first; area; area = area->next) {
+    if (work_.params->tiled_run && ov_key_layer(area->key) == kTileLayer) continue;
     const int32_t feature = features_before(ov_key_layer(area->key)) + ov_key_feature(area->key);
     if (feature >= std::ssize(regions_)) regions_.resize(std::size_t{2} * feature + 1);
     Region& region = regions_[feature];
