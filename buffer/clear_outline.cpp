@@ -6,12 +6,11 @@
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/planar.h"
 #include "glenvor/host_data.h"
-#include "host/box_tree.h"
 #include "host/mbr.h"
 #include "host/service_hooks.h"
 #include "host/shape_measures.h"
 #include "ovproc/base/coords.h"
-#include "ovproc/base/nearest.h"
+#include "ovproc/base/ring_index.h"
 #include "ovproc/base/tolerances.h"
 
 namespace {
@@ -21,6 +20,8 @@ constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid 
 // A clear outline halves the time of a short line. To look for one in vain doubles that of 10,000
 // points, and adds a sixth to that of 2,000.
 constexpr int32_t kMostPoints = 2000;
+
+constexpr double kGridSlack = 2;  // grid units by which rounding may part two segments that meet
 
 // A vertex, or several that were drawn together. The last of a ring leads to the first.
 struct Corner {
@@ -127,35 +128,21 @@ bool draw_together(Ring& ring, double reach) {
   return ring.size() > 2;
 }
 
-// Whether no segment crosses another or has a vertex of others near it.
-bool is_clear(const Ring& ring, double clear) {
-  const auto count = static_cast<int32_t>(ring.size());
-  const auto end_of = [&](int32_t segment) { return segment + 1 < count ? segment + 1 : 0; };
-  const auto box_of = [&](int32_t segment) {
-    const OvCoord &a = ring[segment].at, &b = ring[end_of(segment)].at;
-    return KN_Mbr{std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-  };
-  std::vector<KN_Mbr> boxes;
-  for (int32_t i = 0; i < count; ++i) boxes.push_back(box_of(i));
-  const KN_BoxTree tree(boxes);
-  std::vector<int32_t> near;
-  for (int32_t i = 0; i < count; ++i) {
-    const OvCoord &a = ring[i].at, &b = ring[end_of(i)].at;
-    const auto is_near = [&](int32_t vertex) {
-      const OvCoord& at = ring[vertex].at;
-      return vertex != i && vertex != end_of(i) &&
-             ov_squared_distance(at, ov_nearest_on_segment(at, a, b)) <= clear * clear;
-    };
-    tree.find(KN_Mbr_Widened(boxes[i], clear), near);
-    for (const int32_t other : near) {
-      if (is_near(other) || is_near(end_of(other))) return false;
-      if (other != i &&
-          ov_buffer_segments_relate(point_at(ring[i]), point_at(ring[end_of(i)]),
-                                    point_at(ring[other]), point_at(ring[end_of(other)])))
-        return false;
-    }
-  }
-  return true;
+std::vector<OvPoint> closed_ring_of(const Ring& ring) {
+  std::vector<OvPoint> points;
+  for (const Corner& corner : ring) points.push_back(point_at(corner));
+  points.push_back(points.front());
+  return points;
+}
+
+// Whether no segment crosses another or comes nearer to one than that.
+bool is_clear(KN_PoolSet& pools, std::span<const OvPoint> ring, double clear) {
+  OvRingIndex index(pools, std::llround(std::ceil(clear)));
+  index.add(ring);
+  return index.each_near_pair(0, 0,
+                              [clear](int32_t i, const OvWay& way, int32_t k, const OvWay& other) {
+                                return i == k || ov_parts_keep_apart(way, other, clear);
+                              });
 }
 
 // Starts with the topmost corner, of several the rightmost. False unless the ring runs clockwise.
@@ -212,19 +199,24 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
       layout.points > kMostPoints || !(on_grid >= kFinestTolerance) ||
       !(values.distance > 2 * kClusterReach * tolerance))
     return std::nullopt;
-  std::vector<OvCoord> points = points_of(feature.shape, layout);
+  const std::vector<OvCoord> points = points_of(feature.shape, layout);
   if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;
 
   Desk desk(op);
   OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(feature.shape, layout)));
+  std::vector<OvPoint> boundary;
   Ring ring;
   try {
-    ring = draw(outline, std::move(points), is_area, values);
+    for (const OvCoord& at : points) boundary.push_back(outline.to_grid(at));
+    ring = draw(outline, points, is_area, values);
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return std::nullopt;
   }
+  // Where a boundary crosses itself, however little, its outline may run through the area.
   const double reach = kClusterReach * on_grid;
-  if (!draw_together(ring, reach) || !turn_to_start(ring) || !is_clear(ring, 2 * reach))
+  if (!draw_together(ring, reach) || !turn_to_start(ring) ||
+      !is_clear(desk.work.pools, closed_ring_of(ring), 2 * reach) ||
+      (is_area && !is_clear(desk.work.pools, boundary, kGridSlack)))
     return std::nullopt;
   return shape_of(ring, outline);
 }

@@ -8,6 +8,7 @@
 
 #include "buffer/geodesic_input.h"
 #include "buffer/log.h"
+#include "buffer/near_vertices.h"
 #include "buffer/outline/outline.h"
 #include "host/callbacks.h"
 #include "host/graph.h"
@@ -15,6 +16,7 @@
 #include "host/progress.h"
 #include "host/shape_measures.h"
 #include "operations/options.h"
+#include "ovproc/base/tolerances.h"
 #include "runtime/channels.h"
 #include "runtime/lent_value.h"
 #include "tiling/base/tile_boxes.h"
@@ -239,9 +241,10 @@ bool KN_Buffer_Load(KN_BufferOperation& op, const std::function<void(const KN_Fe
   if (KN_Buffer_Use_Area_Iterator(op.context, op.area, op.graph))
     searched = KN_Search_In(op.area, op.graph);
   bool found = false;
+  KN_NearVertices near(KN_Buffer_Tolerance(op.graph));
   KN_Read_Class(op.input, searched, [&](const KN_Feature& given) {
     std::optional<KN_KeptShape> turned;
-    const KN_Feature feature = KN_Turn_Rings(given, turned);
+    const KN_Feature feature = KN_Turn_Rings(near.drop(given), turned);
     if (op.globe) KN_Buffer_Check_Span(*op.globe, feature.shape);
     knfeaturecache_Add_Feature(op.loaded, feature);
     KN_FidAliasMap_Insert(*op.ids.inputs, feature.id, 0);
@@ -256,6 +259,10 @@ bool KN_Buffer_Load(KN_BufferOperation& op, const std::function<void(const KN_Fe
   });
   op.context.buffer.data_extent = op.data_extent;
   return found;
+}
+
+double KN_Buffer_Tolerance(const KN_Graph& graph) {
+  return std::max(graph.params.xy_tolerance, kMinXYGridTolerance / graph.params.xy_scale);
 }
 
 double KN_Buffer_Margin(const KN_Graph& graph) {

@@ -134,6 +134,9 @@ KN_Status KN_Buffer_Run(const KN_BufferKind& kind, const KN_BufferCall& call,
 // when there is none such. Throws OV_GEODESIC_OUTSIDE for one outside the span of a globe.
 bool KN_Buffer_Load(KN_BufferOperation& op, const std::function<void(const KN_Feature&)>& visit);
 
+// What runs over a graph's data take for its tolerance, which their grid may not allow.
+double KN_Buffer_Tolerance(const KN_Graph& graph);
+
 // How far outlines may pass their distance in this graph, since every zone rounds.
 double KN_Buffer_Margin(const KN_Graph& graph);
 

@@ -4,27 +4,20 @@
 #include <cmath>
 
 #include "buffer/outline/cutter.h"
+#include "buffer/remade_shape.h"
 #include "host/progress.h"
 #include "host/shape_measures.h"
-#include "request/shape_builder.h"
 #include "runtime/log.h"
 
 namespace {
-
-constexpr int32_t kWordsOfDouble = sizeof(double) / sizeof(int32_t);
-
-struct Vertex {
-  OvCoord at;
-  double z, m;
-  int32_t id;
-};
 
 double interpolated(double from, double to, double share) {
   const bool known = from >= KN_SHAPE_NO_VALUE_BELOW && to >= KN_SHAPE_NO_VALUE_BELOW;
   return known ? from + share * (to - from) : -DBL_MAX;
 }
 
-Vertex between(const Vertex& a, const Vertex& b, const OvCoord& at, double share) {
+KN_BufferVertex between(const KN_BufferVertex& a, const KN_BufferVertex& b, const OvCoord& at,
+                        double share) {
   return {at, interpolated(a.z, b.z, share), interpolated(a.m, b.m, share), 0};
 }
 
@@ -34,48 +27,36 @@ class ShapeCutter {
   ShapeCutter(const OvGlobe& globe, double chord_height)
       : globe_(globe), cutter_(globe, chord_height, uncounted_) {}
 
-  KN_Feature cut(KN_Feature feature) {
-    layout_ = KN_Shape_Read_Layout(feature.shape);
-    assembly_.clear();
-    positions_.clear();
-    for (int32_t part = 0; part < layout_.parts; ++part) cut_part(feature.shape, part);
-    if (feature.parentage && is_area()) move_parentage(feature.parentage);
-    feature.shape = KN_Assembly_Make_Shape(assembly_, feature.shape[0], shape_room_, nullptr);
-    feature.parentage = KN_Assembly_Make_Parentage(assembly_, parentage_room_, nullptr);
-    return feature;
+  KN_Feature cut(const KN_Feature& feature) {
+    shape_.start(feature.shape);
+    for (int32_t part = 0; part < shape_.layout().parts; ++part) cut_part(part);
+    return shape_.finish(feature);
   }
 
  private:
-  bool is_area() const { return layout_.kind == KN_SHAPE_POLYGON; }
+  bool is_area() const { return shape_.layout().kind == KN_SHAPE_POLYGON; }
 
-  Vertex read(const int32_t* shape, int32_t i) const {
-    const auto value = [&](bool has, int64_t values) {
-      return has ? load<double>(shape + values + int64_t{kWordsOfDouble} * i) : -DBL_MAX;
-    };
-    const auto [x, y] = KN_Shape_Vertex(shape, layout_, i);
-    return {{std::clamp(x, globe_.span.xmin, globe_.span.xmax), std::clamp(y, -OV_POLE, OV_POLE)},
-            value(layout_.has_z, layout_.z),
-            value(layout_.has_m, layout_.m),
-            layout_.has_ids ? shape[layout_.ids + i] : 0};
+  KN_BufferVertex read(int32_t i) const {
+    KN_BufferVertex vertex = shape_.old_vertex(i);
+    vertex.at = {std::clamp(vertex.at.x, globe_.span.xmin, globe_.span.xmax),
+                 std::clamp(vertex.at.y, -OV_POLE, OV_POLE)};
+    return vertex;
   }
 
-  void start_part(const Vertex& vertex) {
-    assembly_.part_starts.append(assembly_.points(), nullptr);
+  void start_part(const KN_BufferVertex& vertex) {
+    shape_.start_part();
     append(vertex);
   }
 
-  void append(const Vertex& vertex) {
-    assembly_.xy.append({vertex.at.x, vertex.at.y}, nullptr);
-    if (layout_.has_z) assembly_.z.append(vertex.z, nullptr);
-    if (layout_.has_m) assembly_.m.append(vertex.m, nullptr);
-    if (layout_.has_ids) assembly_.ids.append(vertex.id, nullptr);
+  void append(const KN_BufferVertex& vertex) {
+    shape_.append(vertex);
     last_ = vertex;
   }
 
-  void cut_part(const int32_t* shape, int32_t part) {
-    const int32_t begin = KN_Shape_Part_Begin(shape, layout_, part);
-    for (int32_t i = begin; i < KN_Shape_Part_End(shape, layout_, part); ++i) {
-      const Vertex from = last_, to = read(shape, i);
+  void cut_part(int32_t part) {
+    const int32_t begin = shape_.begin(part);
+    for (int32_t i = begin; i < shape_.end(part); ++i) {
+      const KN_BufferVertex from = last_, to = read(i);
       if (i == begin)
         start_part(to);
       else if (!is_area())
@@ -84,19 +65,19 @@ class ShapeCutter {
         add_edge(from, to);
       else
         add_edge_as_drawn(from, to);
-      positions_.push_back(assembly_.points());
+      if (is_area()) shape_.pass_old_vertex();
     }
   }
 
-  void add_segment(const Vertex& from, const Vertex& to) {
+  void add_segment(const KN_BufferVertex& from, const KN_BufferVertex& to) {
     for (const auto& [at, share] : cutter_.cut(from.at, to.at))
       step_to(between(from, to, at, share));
     step_to(to);
   }
 
-  void step_to(const Vertex& to) {
+  void step_to(const KN_BufferVertex& to) {
     if (const auto crossing = ov_geodesic_wrap_crossing(globe_, last_.at, to.at)) {
-      Vertex on_edge = between(last_, to, crossing->leaves, crossing->share);
+      KN_BufferVertex on_edge = between(last_, to, crossing->leaves, crossing->share);
       append(on_edge);
       on_edge.at = crossing->returns;
       start_part(on_edge);
@@ -105,7 +86,7 @@ class ShapeCutter {
   }
 
   // A geodesic stays between the longitudes of its ends; only rounding takes it over the edge.
-  void add_edge(const Vertex& from, const Vertex& to) {
+  void add_edge(const KN_BufferVertex& from, const KN_BufferVertex& to) {
     const auto [west, east] = std::minmax(from.at.x, to.at.x);
     const double middle = (west + east) / 2;
     for (const auto& [at, share] : cutter_.cut(from.at, to.at)) {
@@ -115,34 +96,20 @@ class ShapeCutter {
     append(to);
   }
 
-  void add_edge_as_drawn(const Vertex& from, const Vertex& to) {
+  void add_edge_as_drawn(const KN_BufferVertex& from, const KN_BufferVertex& to) {
     if (std::abs(to.at.x - from.at.x) < OV_HALF_TURN && cutter_.cut(from.at, to.at).empty())
       return append(to);
     const OvCoord at{(from.at.x + to.at.x) / 2, (from.at.y + to.at.y) / 2};
-    const Vertex middle = between(from, to, at, 0.5);
+    const KN_BufferVertex middle = between(from, to, at, 0.5);
     add_edge_as_drawn(from, middle);
     add_edge_as_drawn(middle, to);
-  }
-
-  void move_parentage(const int32_t* block) {
-    const std::span tuples(reinterpret_cast<const KN_ParentageTuple*>(block + 1), block[0]);
-    const auto position = [&](int32_t vertex) {
-      return positions_[std::clamp(vertex, 1, layout_.points) - 1];
-    };
-    for (const auto& [first, segments, source] : tuples)
-      assembly_.parentage.append(
-          {position(first), position(first + segments) - position(first), source}, nullptr);
   }
 
   const OvGlobe& globe_;
   KN_BufferCounts uncounted_;  // the statistics are those of outlines
   OvGeodesicCutter cutter_;
-
-  KN_ShapeLayout layout_{};
-  KN_Assembly assembly_;
-  Vertex last_{};
-  std::vector<int32_t> positions_;  // of the old vertices among the new, from 1
-  KN_GeometryRoom shape_room_{kShapeRoom}, parentage_room_{kParentageRoom};
+  KN_RemadeShape shape_;
+  KN_BufferVertex last_{};
 };
 
 void print_thinning(const OvWeeding& weeding) {

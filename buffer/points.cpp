@@ -19,6 +19,12 @@ namespace {
 constexpr KN_BufferKind kPoints{"KN_Buffer_Points", KN_FTYPE_POINT, true};
 constexpr KN_BufferZone kWholeDistance{.start = 0, .ratio = 1};
 
+// A run refuses an extent of five tolerances, which a small circle alone would give it.
+double room_around(const KN_BufferOperation& op, double distance) {
+  constexpr double kLeastRoom = 3;  // tolerances
+  return std::max(std::abs(distance), kLeastRoom * KN_Buffer_Tolerance(op.graph));
+}
+
 bool load(KN_BufferOperation& op) {
   return KN_Buffer_Load(op, [&](const KN_Feature& points) {
     const double distance = KN_Buffer_Own_Values(points, op.values).value_or(op.values).distance;
@@ -46,7 +52,8 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   KN_Mbr box = KN_EMPTY_MBR;
   KN_Mbr_Expand_By_Shape(box, points);
   std::optional<KN_LentExtent> extent(
-      std::in_place, op.graph, KN_Buffer_Extent_Around(op.context, box, std::abs(values.distance)));
+      std::in_place, op.graph,
+      KN_Buffer_Extent_Around(op.context, box, room_around(op, values.distance)));
   circles.renew();
   KN_Buffer_Load_Feature(image, op.source, points);
   if (op.to_lines)
@@ -66,11 +73,11 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   KN_OutlinePile pile;
   draw_circles(op, *image, values, {.one_feature = false, .host_numbers = false},
                [&](KN_Feature& circle) { pile.add({KN_KeptShape(circle)}); });
+  if (pile.empty() && op.options.multi_part()) throw KN_STATUS_EMPTY_CIRCLE;
   KN_Buffer_Stage_Pile(op, pile, circles);
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);
   extent.reset();
   const KN_BufferWriting writing{.one_feature = op.options.multi_part(),
-                                 .if_empty = KN_STATUS_EMPTY_CIRCLE,
                                  .rows = op.options.planar() ? nullptr : points.rows};
   KN_Buffer_Write(op, *run, writing, [&](KN_Feature& buffer) {
     KN_Check(KN_Class_Transform_Feature(&op.output, false, &buffer));
@@ -98,14 +105,14 @@ void buffer_points(KN_BufferOperation& op) {
   std::optional<KN_BufferTrackChoice> tracks;  // for the last dissolve
   if (op.options.planar()) tracks.emplace(op, KN_Tracks_For_Cores);
   if (!load(op)) return;
-  KN_Buffer_Fit_Graph(op, 0);
+  KN_Buffer_Fit_Graph(op, room_around(op, op.reach) - op.reach);
   KN_Progress_Add_Sequences(op.context, &op.graph, 1);
   KN_Progress_Start_Sequence(op.context);
   KN_Progress_Set_Steps(op.context, &op.graph, op.loaded.features);
   buffer_each(op);
   if (op.to_lines) return;
   KN_BufferPass last{kWholeDistance};
-  if (op.options.planar() && !KN_Buffer_Dissolve_Few(op, last))
+  if (op.options.planar() && !KN_Buffer_Dissolve_Few(op, last, {}))
     KN_Buffer_Dissolve_All(op);
   else
     KN_Buffer_Add_All(op);

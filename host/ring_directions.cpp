@@ -5,57 +5,77 @@
 #include <numeric>
 
 #include "host/shape_measures.h"
+#include "ovproc/base/ring_index.h"
 
 namespace {
 
-constexpr int32_t kProbes = 8;  // of a ring
+constexpr int32_t kProbes = 8;               // of a ring
+constexpr std::size_t kAnyNumber = 1 << 30;  // of looks: there is no other way to find out
 
-// The middle of a segment, which lies clear of other rings where these only touch in a vertex.
-struct Probe {
-  KN_ShapeVertex at;
-  int32_t ring;
-  int32_t turns = 0;  // of the other rings around it, clockwise
+// The rings of a polygon, on a grid that is as fine as doubles are.
+class RingSearch {
+ public:
+  RingSearch(const int32_t* shape, const KN_ShapeLayout& layout) : shape_(shape), layout_(layout) {
+    for (int32_t i = 0; i < layout.points; ++i) {
+      const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
+      largest_ = std::max({largest_, std::abs(x), std::abs(y)});
+    }
+    for (int32_t ring = 0; ring < layout.parts; ++ring) add(ring);
+    rings_.sort();
+    rings_.looks.allow(kAnyNumber);
+  }
+
+  // How often the others run clockwise around one, as seen from the middle of a segment: that lies
+  // clear of rings that only touch this one in a vertex.
+  int32_t turns_around(int32_t ring, int32_t segment) {
+    const KN_ShapeVertex a = KN_Shape_Vertex(shape_, layout_, segment);
+    const KN_ShapeVertex b = KN_Shape_Vertex(shape_, layout_, segment + 1);
+    OvPoint middle = on_grid({a.x + (b.x - a.x) / 2, a.y + (b.y - a.y) / 2});
+    ++middle.x;  // off all other segments that run north there
+    int32_t turns = 0;
+    rings_.each_near(OvWay{middle, middle}, [&](int32_t other) {
+      if (other != ring) turns += rings_.turns_around(other, middle);
+    });
+    return turns;
+  }
+
+ private:
+  OvPoint on_grid(const KN_ShapeVertex& at) const {
+    const double scale = 0x1p52 / largest_;
+    return {std::llround(at.x * scale), std::llround(at.y * scale)};
+  }
+
+  void add(int32_t ring) {
+    std::vector<OvPoint> points;
+    const int32_t end = KN_Shape_Part_End(shape_, layout_, ring);
+    for (int32_t i = KN_Shape_Part_Begin(shape_, layout_, ring); i < end; ++i)
+      points.push_back(on_grid(KN_Shape_Vertex(shape_, layout_, i)));
+    if (points.empty()) points.push_back({0, 0});
+    rings_.add(points);
+  }
+
+  const int32_t* const shape_;
+  const KN_ShapeLayout& layout_;
+  double largest_ = 0;  // of the coordinates, without its sign
+  KN_PoolSet nobody_to_ask_;
+  OvRingIndex rings_{nobody_to_ask_, 0};
 };
 
-std::vector<Probe> make_probes(const int32_t* shape, const KN_ShapeLayout& layout) {
-  std::vector<Probe> probes;
+// Empty when the segments of a ring disagree, since rings cross or share an edge.
+std::vector<int32_t> turns_around_rings(const int32_t* shape, const KN_ShapeLayout& layout) {
+  RingSearch search(shape, layout);
+  std::vector<int32_t> turns(layout.parts);
   for (int32_t ring = 0; ring < layout.parts; ++ring) {
     const int32_t begin = KN_Shape_Part_Begin(shape, layout, ring);
-    const int32_t segments = KN_Shape_Part_End(shape, layout, ring) - begin - 1;
-    const int32_t count = std::min(segments, kProbes);
-    for (int64_t i = 0; i < count; ++i) {
-      const auto from = static_cast<int32_t>(begin + i * segments / count);
-      const KN_ShapeVertex a = KN_Shape_Vertex(shape, layout, from);
-      const KN_ShapeVertex b = KN_Shape_Vertex(shape, layout, from + 1);
-      probes.push_back({{a.x + (b.x - a.x) / 2, a.y + (b.y - a.y) / 2}, ring});
+    const int64_t segments = KN_Shape_Part_End(shape, layout, ring) - begin - 1;
+    const int64_t probes = std::min<int64_t>(segments, kProbes);
+    for (int64_t i = 0; i < probes; ++i) {
+      const int32_t around =
+          search.turns_around(ring, static_cast<int32_t>(begin + i * segments / probes));
+      if (i == 0) turns[ring] = around;
+      if (turns[ring] != around) return {};
     }
   }
-  return probes;
-}
-
-// Counts the segments to the right of each probe. A clockwise ring runs downwards there.
-void count_turns(const int32_t* shape, const KN_ShapeLayout& layout, std::vector<Probe>& probes) {
-  const auto height = [](const Probe& probe) { return probe.at.y; };
-  std::ranges::sort(probes, {}, height);
-  for (int32_t ring = 0; ring < layout.parts; ++ring)
-    KN_Shape_Each_Segment(shape, layout, ring, [&](KN_ShapeVertex a, KN_ShapeVertex b) {
-      auto probe = std::ranges::lower_bound(probes, std::min(a.y, b.y), {}, height);
-      for (; probe != probes.end() && probe->at.y < std::max(a.y, b.y); ++probe) {
-        const double x = a.x + (b.x - a.x) * (probe->at.y - a.y) / (b.y - a.y);
-        if (probe->ring != ring && x > probe->at.x) probe->turns += b.y < a.y ? 1 : -1;
-      }
-    });
-}
-
-// How often the other rings run clockwise around each ring. Empty when the probes of a ring
-// disagree, since rings cross or share an edge.
-std::vector<int32_t> turns_around_rings(const int32_t* shape, const KN_ShapeLayout& layout) {
-  std::vector<Probe> probes = make_probes(shape, layout);
-  count_turns(shape, layout, probes);
-  std::vector<int32_t> turns(layout.parts);
-  for (const Probe& probe : probes) turns[probe.ring] = probe.turns;
-  for (const Probe& probe : probes)
-    if (turns[probe.ring] != probe.turns) return {};
   return turns;
 }
 

@@ -51,6 +51,7 @@ void OvOutline::emit_vertex(const OvCoord& at, int32_t from, int32_t label) {
 }
 
 void OvOutline::emit_point(const OvCoord& at, int32_t from, int32_t label, bool on_line) {
+  KN_RecordPool_Count(work.pools);
   if (vertices.empty()) first_ = at;
   vertices.push_back({.at = to_grid(at), .label = label, .from = from, .on_line = on_line});
   last_ = at;

@@ -125,6 +125,7 @@ class Attempt {
     KN_KeptShapes group;
     for (const KN_Stretch& part : stretches_)
       std::ranges::move(green_part(part, KN_BufferPieces::whole), std::back_inserter(group));
+    group = KN_Buffer_Merge_Heap(op_, context_, std::move(group));
     return timed("groupdissolve", [&] {
       return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve,
                                       KN_BufferPieces::by_parts);

@@ -14,6 +14,7 @@ namespace {
 // to 600 are about as good, and those of 1,000 take up to half as long again.
 constexpr int64_t kGroupSegments = 2'000, kHeapSegments = 500;
 constexpr int64_t kMostPiledSegments = 1'000'000;  // 16 MB of coordinates
+constexpr std::size_t kManyAreas = 100;            // of a heap
 
 int64_t segments_of(KN_LineOutline& outline) {
   return KN_Shape_Segments(KN_Shape_Read_Layout(outline.shape.feature().shape));
@@ -76,4 +77,13 @@ void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN
     for (KN_KeptShape& polygon : KN_Buffer_Merge_Pile(op, op.context, pile))
       image.add(op.staged, polygon.feature());
   }
+}
+
+KN_KeptShapes KN_Buffer_Merge_Heap(const KN_BufferOperation& op, KN_Context& context,
+                                   KN_KeptShapes areas) {
+  if (areas.size() < kManyAreas) return areas;
+  std::vector<KN_Mbr> boxes;
+  for (KN_KeptShape& area : areas) boxes.push_back(KN_Shape_Get_Envelope(area.feature().shape));
+  if (!KN_Areas_Lie_In_Heaps(boxes)) return areas;
+  return KN_Merge_Neighbours({context, op.graph, op.staged, op.target}, std::move(areas));
 }

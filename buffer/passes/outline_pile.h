@@ -35,3 +35,8 @@ KN_KeptShapes KN_Buffer_Merge_Pile(const KN_BufferOperation& op, KN_Context& con
 
 // The same into an image of areas, where a small pile comes as it is.
 void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image);
+
+// Areas that are to be dissolved into one buffer. Where very many of them lie in a heap they come
+// back merged, which covers the same.
+KN_KeptShapes KN_Buffer_Merge_Heap(const KN_BufferOperation& op, KN_Context& context,
+                                   KN_KeptShapes areas);

@@ -61,7 +61,7 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   area.how.outer_side_only =
       stretches.size() == 1 ? shortcuts.outer_side_of_one : shortcuts.outer_side_of_several;
   on_tracks_ ? draw_on_tracks(area, stretches) : draw_in_sequence(area, stretches);
-  if (images_.group.records() > 0) dissolve_group(area);
+  if (images_.group.records() > 0 || !area.bands.empty()) dissolve_group(area);
   if (pile_.full()) empty_pile();
 }
 
@@ -87,7 +87,7 @@ void KN_AreaRedPass::empty_pile() {
     for (KN_KeptShape& polygon : polygons) add_piece(polygon.feature());
 }
 
-void KN_AreaRedPass::draw_in_sequence(const Area& area, const KN_StretchTable& stretches) {
+void KN_AreaRedPass::draw_in_sequence(Area& area, const KN_StretchTable& stretches) {
   const auto draw = [&](const KN_Stretch& stretch, const KN_BufferSink& sink) {
     KN_Buffer_Draw_Area_Stretch(op_, area.how, stretch, images_.feature, sink, false);
   };
@@ -115,12 +115,13 @@ void KN_AreaRedPass::draw_in_sequence(const Area& area, const KN_StretchTable& s
   }
 }
 
-void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& stretches) {
+void KN_AreaRedPass::draw_on_tracks(Area& area, const KN_StretchTable& stretches) {
   const KN_ProfileScope clock("function");
-  const KN_BufferSink sink = op_.options.planar() ? [&](KN_Feature& polygon) { add_piece(polygon); }
-                                                  : KN_Buffer_Stage(op_, images_.group);
-  KN_Feature whole = area.feature;
-  sink(whole);
+  const bool planar = op_.options.planar();
+  planar ? add_piece(area.feature) : images_.group.add(op_.staged, area.feature);
+  const auto sink = [&](KN_Feature& polygon) {
+    planar ? add_piece(polygon) : area.bands.push_back(KN_KeptShape(polygon));
+  };
   std::vector<std::vector<OvCoord>> drawn(std::max(op_.tracks, 1) +
                                           1);  // the last stretch of each track
   const auto drawing = [&](KN_AreaOutlining how) -> KN_DrawStretch {
@@ -145,7 +146,7 @@ void KN_AreaRedPass::draw_on_tracks(const Area& area, const KN_StretchTable& str
 }
 
 // A dissolve that completes the buffer, having had all its pieces, goes past the group.
-void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
+void KN_AreaRedPass::dissolve_outlines(Area& area, bool completes) {
   ++raw_dissolves;
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve);
   if (completes) {
@@ -153,13 +154,15 @@ void KN_AreaRedPass::dissolve_outlines(const Area& area, bool completes) {
   } else {
     KN_BufferWriting writing = KN_Buffer_By_Parts(op_);
     writing.if_empty = {};  // a band that is far narrower than the tolerance adds nothing
-    KN_Buffer_Write(op_, *run, writing, KN_Buffer_Stage(op_, images_.group));
+    KN_Buffer_Write(op_, *run, writing, [&](KN_Feature& band) { area.bands.emplace_back(band); });
   }
   images_.outlines.renew();
 }
 
-void KN_AreaRedPass::dissolve_group(const Area& area) {
+void KN_AreaRedPass::dissolve_group(Area& area) {
   ++group_dissolves;
+  for (KN_KeptShape& band : KN_Buffer_Merge_Heap(op_, op_.context, std::move(area.bands)))
+    images_.group.add(op_.staged, band.feature());
   const KN_LentValue factor(op_.context.buffer.tolerance_factor,
                             on_tracks_ ? 1 : pass_.zone.tolerance_factor);
   const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.group, KN_Setup::Buffer_Final_Dissolve);

@@ -33,6 +33,7 @@ class KN_AreaRedPass {
     KN_Feature feature;
     KN_AreaOutlining how;
     KN_BufferValues scrub;
+    KN_KeptShapes bands{};  // for the group, if the buffer is finished by itself
   };
 
   // What the outlines of an area may leave out.
@@ -43,12 +44,12 @@ class KN_AreaRedPass {
   };
   Shortcuts shortcuts_for(const KN_Feature& area, bool no_clean) const;
 
-  void draw_in_sequence(const Area& area, const KN_StretchTable& stretches);
-  void draw_on_tracks(const Area& area, const KN_StretchTable& stretches);
+  void draw_in_sequence(Area& area, const KN_StretchTable& stretches);
+  void draw_on_tracks(Area& area, const KN_StretchTable& stretches);
   void add_piece(const KN_Feature& polygon);
   void empty_pile();
-  void dissolve_outlines(const Area& area, bool completes);
-  void dissolve_group(const Area& area);
+  void dissolve_outlines(Area& area, bool completes);
+  void dissolve_group(Area& area);
   void keep(KN_OverlayRequest& run, const Area& area, bool scrubs);
 
   KN_BufferOperation& op_;

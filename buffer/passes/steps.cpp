@@ -175,7 +175,7 @@ void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_F
     KN_FidAliasMap_Insert_Resolved(*op.ids.previous, *op.ids.current, kept.id, source->id);
 }
 
-bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass) {
+bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass, KN_STATUS if_empty) {
   if (op.buffers->segments > kFewSegments || op.buffers->features == 0) return false;
   KN_WorkImage pieces(op.context, op.graph);
   KN_Buffer_Each_Feature(*op.buffers,
@@ -184,6 +184,7 @@ bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass) {
   op.buffers = KN_Buffer_New_Cache(op);
   KN_BufferWriting writing = KN_Buffer_By_Parts(op);
   writing.host_numbers = false;
+  writing.if_empty = if_empty;
   KN_Buffer_Write(op, *run, writing,
                   [&](KN_Feature& buffer) { KN_Buffer_Keep(op, buffer, nullptr); });
   return pass.direct = true;

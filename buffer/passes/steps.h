@@ -120,5 +120,7 @@ void KN_Buffer_Keep(KN_BufferOperation& op, const KN_Feature& buffer, const KN_F
 
 // Replaces the planar buffers of a pass by their union, in one run and as the operation's parts
 // say, and tells the pass so. Does nothing, and answers false, when they are more than a few
-// segments.
-bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass);
+// segments. `if_empty` is thrown, unless it is 0, when nothing is left of what is to be one
+// feature.
+bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass,
+                            KN_STATUS if_empty = KN_STATUS_EMPTY_BUFFER);

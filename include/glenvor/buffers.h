@@ -39,6 +39,9 @@
 // hold them, and its origin moves below them if need be. Both stay so after the call. Without input
 // nothing changes and nothing is added.
 //
+// Near vertices. A vertex of a line or an area within the graph's tolerance of the one before is
+// left out, with its Z, M, identifier and parentage. The ends of each part stay.
+//
 // Transformation. A host that has registered Transform_Feature is handed each feature before it is
 // buffered, and each buffer afterwards.
 //
@@ -54,7 +57,7 @@
 //
 // KN_STATUS_EMPTY_BUFFER when nothing is left of a planar band in one feature,
 // KN_STATUS_BUFFER_FAILED when an area cannot be buffered, KN_STATUS_FIRST_RING for one that starts
-// with a hole, OV_BUFFER_HEIGHTS for one with Z that repeats a vertex.
+// with a hole, OV_BUFFER_HEIGHTS for one that has several Z at one place.
 KN_API KN_Status KN_Buffer_Areas(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                  double distance, double chord_height, KN_OPTION planarity,
                                  KN_OPTION parts, KN_OPTION integrate, KN_OPTION overlay);
@@ -86,7 +89,7 @@ KN_API KN_Status KN_Buffer_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* 
 // -100, those of the next -101.
 //
 // A distance below 0 gives no circle, and KN_STATUS_EMPTY_CIRCLE where that would be a feature of
-// all parts.
+// all parts. Nothing is left of a circle within the tolerance: such a feature has no buffer.
 KN_API KN_Status KN_Buffer_Points(const KN_Mbr* area, KN_Class* input, KN_Class* output,
                                   double distance, double chord_height, KN_OPTION planarity,
                                   KN_OPTION parts, KN_OPTION integrate);

@@ -114,3 +114,11 @@ double buffer_error(const Shape& result, const KN_Mbr& box, Beyond beyond, int s
   }
   return error;
 }
+
+// How far a vertex of one lies from the boundary of the other.
+inline double departure(const Shape& one, const Shape& other) {
+  double most = 0;
+  for (const Part& ring : one.parts)
+    for (const Vertex& at : ring) most = std::max(most, std::abs(dense::depth(at, other)));
+  return most;
+}

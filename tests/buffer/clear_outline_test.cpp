@@ -42,14 +42,6 @@ Part random_building(std::mt19937& numbers) {
   return {{x, y}, {x, y + depth}, {x + width, y + depth}, {x + width, y}, {x, y}};
 }
 
-// How far a vertex of one lies from the boundary of the other.
-double departure(const Shape& one, const Shape& other) {
-  double most = 0;
-  for (const Part& ring : one.parts)
-    for (const Vertex& at : ring) most = std::max(most, std::abs(dense::depth(at, other)));
-  return most;
-}
-
 // A host that transforms features, if only into themselves, gets every buffer from runs.
 TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
   constexpr KN_Mbr kEverywhere{-100, -100, 200, 200};  // some areas lie outside the graph's extent

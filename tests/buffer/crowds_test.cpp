@@ -65,24 +65,39 @@ TEST_F(CrowdThreads, IsMergedAlikeOnOneTrackAndOnMany) {
   });
 }
 
-// One run over all circles would take minutes.
+// One run over the buffers of all its parts would take minutes.
 TEST_F(CrowdThreads, IsMergedWithinASingleFeature) {
   Part crowd;
+  std::vector<Part> rings;
   for (int i = 0; i < 2 * kFeatures; ++i) {
-    const Vertex at = feature(Geometry::point).parts[0][0];
-    crowd.push_back({at.x / 20, at.y / 20});
+    const auto [x, y, z, m, id] = feature(Geometry::point).parts[0][0];
+    crowd.push_back({x / 20, y / 20});
+    rings.push_back(star(crowd.back(), 3, [](int) { return 0.01; }));
   }
-  points.add({Geometry::multipoint, {crowd}});
-  ASSERT_EQ(KN_Buffer_Points(nullptr, opened(points), opened(new_areas), kDistance,
-                             kDistance / 1000, kNonPlanar, kAny, kAny),
-            KN_OK);
-  const auto beyond = [&](const Vertex& at) {
-    double least = HUGE_VAL;
-    for (const Vertex& point : crowd)
-      least = std::min(least, std::hypot(at.x - point.x, at.y - point.y));
-    return least - kDistance;
+  const auto expect_merged = [&](Class& input, Geometry geometry, std::vector<Part> parts,
+                                 Operation buffer) {
+    input.add({geometry, std::move(parts)});
+    new_areas.features.clear();
+    ASSERT_EQ(buffer(opened(input), opened(new_areas), kDistance / 1000), KN_OK);
+    const auto beyond = [&](const Vertex& at) {
+      double least = HUGE_VAL;
+      for (const Vertex& point : crowd)
+        least = std::min(least, std::hypot(at.x - point.x, at.y - point.y));
+      return least - kDistance;
+    };
+    EXPECT_LT(buffer_error(together(new_areas), host.params.extent, beyond), 0.35);
   };
-  EXPECT_LT(buffer_error(together(new_areas), host.params.extent, beyond), 0.35);
+  expect_merged(points, Geometry::multipoint, {crowd}, [](auto input, auto output, double height) {
+    return KN_Buffer_Points(nullptr, input, output, kDistance, height, kNonPlanar, kAny, kAny);
+  });
+  expect_merged(areas, Geometry::polygon, rings, [](auto input, auto output, double height) {
+    return KN_Buffer_Areas(nullptr, input, output, kDistance, height, kNonPlanar, kAny, kAny, kAny);
+  });
+  // Lines with flat ends are buffered part by part; closed ones are round all the same.
+  expect_merged(lines, Geometry::polyline, rings, [](auto input, auto output, double height) {
+    return KN_Buffer_Lines(nullptr, input, output, kDistance, height, kAny, KN_OPTION_END_FLAT,
+                           kNonPlanar, kAny, kAny);
+  });
 }
 
 // All but one lie inside that one, wherever they cross each other.

@@ -1,5 +1,7 @@
 #include "buffer/outline/runs.h"
 #include "buffer/passes/steps.h"
+#include "runtime/lent_value.h"
+#include "runtime/poll_interval.h"
 #include "tests/buffer/buffer_fixture.h"
 
 namespace {
@@ -54,6 +56,22 @@ TEST_F(OutlinesTest, OfAStraightLine) {
     EXPECT_EQ(std::pair(low.y, high.y), std::pair(c.ymin, c.ymax));
   }
   EXPECT_EQ(draw(new_lines.features.begin()->second), " (0 10, 100 10, 100 0, 0 0, 0 10)");
+}
+
+TEST_F(OutlinesTest, AskTheHostMeanwhileWhetherToGoOn) {
+  Part line;
+  for (int i = 0; i < 20'000; ++i) line.push_back({i * 0.005, i % 2 * 0.001});
+  add(lines, "a", Geometry::polyline, {line});
+  opened(lines);
+  static int asked;
+  asked = 0;
+  KN_Engine_Register_CB_Interrupt_Call(context, [](void*) {
+    ++asked;
+    return KN_OK;
+  });
+  const KN_LentValue<int64_t> always(KN_PollInterval, -1);
+  ASSERT_EQ(raw(10), KN_OK);
+  EXPECT_GT(asked, 10);
 }
 
 TEST_F(OutlinesTest, KeepASecondVertexAtTheOriginAndEveryPointOfAnArc) {

@@ -70,6 +70,23 @@ TEST_F(PointBufferTest, WhatGivesNoCircle) {
   EXPECT_EQ(news(), "");
 }
 
+TEST_F(PointBufferTest, LittleOrNothingIsLeftOfACircleWithinAFewTolerances) {
+  const double tolerance = host.params.xy_tolerance;
+  for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+    for (const KN_OPTION parts : {kMulti, kSingle}) {
+      points.features.clear();
+      points.add({Geometry::point, {{{50, 50}}}});
+      for (const auto& [distance, count] : {std::pair{0.5, 0u}, {1, 0}, {2, 1}, {3, 1}}) {
+        ASSERT_EQ(buffer(distance * tolerance, planarity, parts, tolerance / 100), KN_OK);
+        EXPECT_EQ(new_areas.features.size(), count) << distance;
+      }
+      points.add({Geometry::point, {{{20, 20}}}}, {{{"bufferdistance", 10.0}}});
+      ASSERT_EQ(buffer(0.5 * tolerance, planarity, parts), KN_OK);
+      EXPECT_EQ(new_areas.features.size(), 1u);
+      EXPECT_NEAR(area_of(new_areas), kCircle, 0.01);
+    }
+}
+
 // The cells follow the extent, so that one stray point crowds a whole town into one of them.
 TEST_F(PointBufferTest, ATownBesideAStrayPointIsBuffered) {
   host.params.extent = {0, 0, 1e6, 1e6};

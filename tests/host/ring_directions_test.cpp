@@ -1,5 +1,6 @@
 #include "host/ring_directions.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -35,6 +36,20 @@ TEST(RingDirections, TellWhichRingsRunTheWrongWay) {
     EXPECT_EQ(turned, c.turned) << c.what;
     EXPECT_EQ(KN_Shape_Count_Outer_Rings(shape.data()), c.outer) << c.what;
   }
+}
+
+// Side by side, each lies at the height of all others.
+TEST(RingDirections, AreFoundAmongVeryMany) {
+  constexpr int kRings = 50'000;
+  std::vector<Part> rings;
+  for (int i = 0; i < kRings; ++i) rings.push_back(box(10 * i, 0, 10 * i + 9, 9));
+  rings.push_back(reversed(box(2, 2, 7, 7)));
+  rings[1] = reversed(rings[1]);
+  const auto shape = memory_host::write_shape({Geometry::polygon, rings});
+  const std::vector<bool> turned = KN_Shape_Rings_To_Turn(shape.data());
+  ASSERT_EQ(turned.size(), rings.size());
+  EXPECT_EQ(std::ranges::count(turned, true), 1);
+  EXPECT_TRUE(turned[1]);
 }
 
 TEST(RingDirections, ValuesAndParentageTurnAlong) {
