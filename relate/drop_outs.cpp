@@ -20,12 +20,11 @@ void KN_RelationSet::listen(KN_OverlayRequest& request, const KN_RelateLayers& l
   layers_ = &layers;
   request.control.RelationSet = this;
   request.control.RelatePairHook = report;
-  for (const int32_t k : {0, 1}) {
-    const KN_RelateInput& input = *layers.sides[k];
-    if (layers.tables[k] != input.kind) continue;
-    const auto first = marks_.begin() + inputs_.place(input, 1);
-    std::replace(first, first + input.features().count(), Mark::unread, Mark::read);
-  }
+  for (const int32_t place : layers.share.places())
+    for (const int32_t k : {0, 1})
+      if (layers.sides[k] == &inputs_.input_of(place) &&
+          layers.tables[k] == layers.sides[k]->kind && marks_[place] == Mark::unread)
+        marks_[place] = Mark::read;
 }
 
 int32_t KN_RelationSet::report(const OvParamBlock* params, int32_t, int32_t layer, int32_t number) {

@@ -13,9 +13,6 @@ class KN_RelationSet {
   // Lets the request's run report to this set. The layers must outlive the run.
   void listen(KN_OverlayRequest& request, const KN_RelateLayers& layers);
 
-  // For a feature that surely stays, so that no run has to read it.
-  void keep(int32_t place) { marks_[place] = Mark::kept; }
-
   bool has_dropped_out(int32_t place) const { return marks_[place] == Mark::read; }
 
  private:

@@ -7,7 +7,6 @@
 
 #include "host/graph.h"
 #include "host/mbr.h"
-#include "host/shape_measures.h"
 #include "request/polygon_clip.h"
 #include "runtime/log.h"
 #include "tiling/base/tile_tree.h"
@@ -29,12 +28,6 @@ KN_RelateInput open_input(const KN_RelateCall& call, KN_FTYPE kind) {
   KN_ClassImage_Open_Tables(*input.image, call.graph(), kind);
   if (kind == KN_FTYPE_LINE) KN_ClassImage_Open_Tables(*input.image, call.graph(), KN_FTYPE_POINT);
   return input;
-}
-
-KN_AreaRoom room_of(const int32_t* shape) {
-  const KN_Mbr box = KN_Shape_Box(shape);
-  const double ground = KN_Mbr_Area(box);
-  return {box, ground > 0 ? KN_Shape_Area(shape) / ground : 0};
 }
 
 std::vector<int64_t> selected_ids(int64_t** selection) {
@@ -138,8 +131,6 @@ class Fetch {
       KN_ClassImage_Add_Point_Parts(*input.image, cls, feature, input.parts);
     const int32_t segments = count_segments(feature);
     input.segments += segments;
-    if (input.kind == KN_FTYPE_AREA && !call_.pairing.of_one_kind())
-      input.rooms.push_back(room_of(feature.shape));
     if (chunk_) guard_memory(segments);
   }
 

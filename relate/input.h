@@ -3,6 +3,7 @@
 // The two inputs of a relate, and how they are fetched from the host: for the whole graph or for
 // one chunk. Everything lies in the context's current channel cache. Failures are thrown.
 
+#include <algorithm>
 #include <vector>
 
 #include "host/part_index.h"
@@ -40,21 +41,30 @@ struct KN_RelateCall {
   bool asks_disjoint() const { return relation == KN_OPTION_RELATE_DISJOINT; }
 };
 
-struct KN_AreaRoom {
-  KN_Mbr box;
-  double filled;  // the share of the box that the area covers
-};
-
 // Features of one kind. Parts of lines that have no length lie in the image's point table.
 struct KN_RelateInput {
   KN_FTYPE kind;
   KN_BlockPtr<KN_ClassImage> image;
   KN_PartIndex parts{};
-  int64_t segments = 0;              // a point counts as one
-  std::vector<KN_AreaRoom> rooms{};  // of the areas that points or lines are related to
+  int64_t segments = 0;  // a point counts as one
 
   const KN_IdMap& features() const { return image->kind(kind).ids; }
   bool has_records(KN_FTYPE table) const { return image->kind(table).geometry.records > 1; }
+
+  // Gives visit(table, record) the geometry of a feature, which counts from 1.
+  template <class Visit>
+  void each_record(int32_t feature, Visit visit) const {
+    const auto& entries = features().entries;
+    const int32_t end = feature < std::ssize(entries) ? entries[feature].first_record
+                                                      : image->kind(kind).geometry.records + 1;
+    for (int32_t record = entries[feature - 1].first_record; record < end; ++record)
+      visit(kind, record);
+    if (kind != KN_FTYPE_LINE) return;
+    const auto points = std::ranges::equal_range(
+        parts.point_sources, feature, {}, [&](int32_t source) { return parts.feature_of(source); });
+    for (auto point = points.begin(); point != points.end(); ++point)
+      visit(KN_FTYPE_POINT, static_cast<int32_t>(point - parts.point_sources.begin()) + 2);
+  }
 };
 
 // The features that are asked about, and their further partners. From here on a feature is known by
@@ -64,6 +74,9 @@ struct KN_RelateInputs {
 
   int32_t queried() const { return first.features().count(); }
   int32_t count() const { return queried() + second.features().count(); }
+
+  bool is_queried(int32_t place) const { return place < queried(); }
+  const KN_RelateInput& input_of(int32_t place) const { return is_queried(place) ? first : second; }
 
   int32_t place(const KN_RelateInput& input, int32_t feature) const {
     return (&input == &first ? 0 : queried()) + feature - 1;

@@ -1,8 +1,10 @@
 #include "relate/outlines.h"
 
+#include <algorithm>
 #include <cmath>
-#include <iterator>
 
+#include "host/mbr.h"
+#include "host/progress.h"
 #include "runtime/channels.h"
 
 namespace {
@@ -12,134 +14,167 @@ constexpr int32_t kHeaderWords = 10;
 
 constexpr int32_t kVertexWords = sizeof(KN_ShapeVertex) / sizeof(int32_t);
 
-// A large part has about as many chains as a chain has edges, so that looking through both takes
-// the least time.
-constexpr int32_t kFewestEdges = 16, kMostEdges = 256;
-
-// Answers how many vertices the record has.
-int32_t seek(const KN_ImageTable& table, int32_t record) {
-  int32_t words = 0, header[2];
-  KN_Channel_Check(KN_Channel_Seek_Record(*table.cache, table.channel, record, words));
-  KN_Channel_Check(KN_Channel_Read(*table.cache, 1, 2, header));
-  return header[1];
+OvCoord between(const OvPoint& a, const OvPoint& b) {
+  return {static_cast<double>(b.x - a.x), static_cast<double>(b.y - a.y)};
 }
 
-void read_vertices(const KN_ImageTable& table, int32_t count, KN_ShapeVertex* vertices) {
-  KN_Channel_Check(KN_Channel_Read(*table.cache, 1 + kHeaderWords, count * kVertexWords, vertices));
+double cross_of(const OvCoord& a, const OvCoord& b) {
+  return a.x * b.y - a.y * b.x;
+}
+
+// Whether two ways from one place are soon clear of each other.
+bool lead_apart(const OvCoord& a, const OvCoord& b) {
+  constexpr double kBluntTangent = 0.6;
+  return std::abs(cross_of(a, b)) >= kBluntTangent * (a.x * b.x + a.y * b.y);
 }
 
 }  // namespace
 
-double KN_Edge::length() const {
-  return std::sqrt(dx() * dx() + dy() * dy());
-}
-
-bool KN_Edge::comes_near(const KN_ShapeVertex& at, double distance) const {
-  const double along = dx() * (at.x - from.x) + dy() * (at.y - from.y);
-  const double share = std::clamp(along / (dx() * dx() + dy() * dy()), 0.0, 1.0);
-  const double x = from.x + share * dx() - at.x, y = from.y + share * dy() - at.y;
-  return x * x + y * y <= distance * distance;
-}
-
-bool KN_Outline::comes_near(const KN_ShapeVertex& at, double distance) const {
-  const KN_Mbr around = KN_Mbr_Widened(KN_Mbr_Around(at), distance);
-  for (const KN_Chain& chain : chains) {
-    if (!KN_Mbr_Meets(chain.box, around)) continue;
-    for (int32_t i = chain.first; i < chain.last; ++i)
-      if (edge(i).comes_near(at, distance)) return true;
+KN_Outlines::KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& params,
+                         double margin_in_coordinates)
+    : margin(std::llround(std::ceil(margin_in_coordinates * params.xy_scale))),
+      index(host_, margin) {
+  grid_.xy.x_origin = params.x_origin;
+  grid_.xy.y_origin = params.y_origin;
+  grid_.xy.scale = params.xy_scale;
+  grid_.rounding = OvRounding::false_origin;
+  const KN_Mbr& all = params.extent;
+  const OvBox extent{ov_coord_x_to_grid(grid_, all.xmin), ov_coord_x_to_grid(grid_, all.xmax),
+                     ov_coord_y_to_grid(grid_, all.ymin), ov_coord_y_to_grid(grid_, all.ymax)};
+  host_.hooks.context = inputs.first.image.get();
+  host_.hooks.interrupt = [](void* image) {
+    KN_Interrupt_Check(*static_cast<KN_ClassImage*>(image));
+    return 0;
+  };
+  std::size_t parts = 0, segments = 0;
+  for (const KN_RelateInput* input : {&inputs.first, &inputs.second}) {
+    parts += input->image->kind(input->kind).geometry.records + input->parts.point_sources.size();
+    segments += input->segments;
   }
-  return false;
+  index.reserve(parts, segments + parts);
+  owners_.reserve(parts);
+  read(inputs.first, extent);
+  read(inputs.second, extent);
+  index.sort();
 }
 
-int32_t KN_Outline::turns_around(const KN_ShapeVertex& at, int32_t without_edge) const {
+void KN_Outlines::read(const KN_RelateInput& input, const OvBox& extent) {
+  for (int32_t feature = 1; feature <= input.features().count(); ++feature) {
+    const auto first = static_cast<int32_t>(owners_.size());
+    outlines_.push_back({input.kind, first, first});
+    input.each_record(feature, [&](KN_FTYPE table, int32_t record) {
+      read_part(input.image->kind(table).geometry, record, table == KN_FTYPE_POINT, extent);
+    });
+    outlines_.back().end = static_cast<int32_t>(owners_.size());
+  }
+}
+
+void KN_Outlines::read_part(const KN_ImageTable& table, int32_t record, bool is_point,
+                            const OvBox& extent) {
+  int32_t words = 0, header[2];
+  KN_Channel_Check(KN_Channel_Seek_Record(*table.cache, table.channel, record, words));
+  KN_Channel_Check(KN_Channel_Read(*table.cache, 1, 2, header));
+  const int32_t count = is_point ? 1 : header[1];
+  outlines_.back().is_malformed |= count == 0;
+  if (count == 0) return;
+
+  read_.resize(count);
+  KN_Channel_Check(
+      KN_Channel_Read(*table.cache, 1 + kHeaderWords, count * kVertexWords, read_.data()));
+  points_.clear();
+  for (const KN_ShapeVertex& at : read_) {
+    points_.push_back({ov_coord_x_to_grid(grid_, at.x), ov_coord_y_to_grid(grid_, at.y)});
+    are_valid &= extent.holds(points_.back());
+  }
+  points_.erase(std::unique(points_.begin(), points_.end()), points_.end());
+  if (points_.size() == 1) points_.push_back(points_[0]);
+  if (are_valid) index.add(points_);
+  owners_.push_back(static_cast<int32_t>(outlines_.size()) - 1);
+}
+
+// Looking through a few parts is faster than asking for those of one feature among all.
+template <class Visit>
+void KN_Outlines::each_part_near(int32_t feature, const OvWay& way, Visit visit) {
+  constexpr int32_t kFewParts = 16;
+  const KN_Outline& outline = outlines_[feature];
+  if (outline.parts() <= kFewParts) {
+    for (int32_t part = outline.first; part < outline.end; ++part) visit(part);
+  } else {
+    index.each_near(way, [&](int32_t part) {
+      if (owner(part) == feature) visit(part);
+    });
+  }
+}
+
+template <class Visit>
+bool KN_Outlines::each_way_near(int32_t feature, const OvWay& way, Visit visit) {
+  bool all = true;
+  each_part_near(feature, way, [&](int32_t part) {
+    all = all && index.each_way_near(part, way, [&](int32_t number, const OvWay& other) {
+      return visit(part, number, other);
+    });
+  });
+  return all;
+}
+
+bool KN_Outlines::comes_near(int32_t feature, const OvPoint& at) {
+  return !each_way_near(feature, {at, at}, [&](int32_t, int32_t, const OvWay& way) {
+    return !way.comes_near(at, margin);
+  });
+}
+
+int32_t KN_Outlines::turns_around(int32_t feature, const OvPoint& at) {
   int32_t turns = 0;
-  for (const KN_Chain& chain : chains) {
-    if (chain.box.xmax < at.x || chain.box.ymax < at.y || chain.box.ymin > at.y) continue;
-    if (chain.box.xmin > at.x) {  // then only its ends matter
-      turns += (vertices[chain.last].y > at.y) - (vertices[chain.first].y > at.y);
-      continue;
-    }
-    for (int32_t i = chain.first; i < chain.last; ++i) {
-      const int32_t rise = (vertices[i + 1].y > at.y) - (vertices[i].y > at.y);
-      if (rise && i != without_edge && edge(i).side_of(at) * rise > 0) turns += rise;
-    }
-  }
+  if (outlines_[feature].kind == KN_FTYPE_AREA)
+    each_part_near(feature, {at, at}, [&](int32_t part) { turns += index.turns_around(part, at); });
   return turns;
 }
 
-KN_Outlines::KN_Outlines(const KN_RelateInput& input) : of_areas_(input.kind == KN_FTYPE_AREA) {
-  const KN_ImageTable& table = input.image->kind(input.kind).geometry;
-  const auto& entries = input.features().entries;
-  vertices_.reserve(input.segments + table.records);
-  parts_.reserve(table.records);
-  chains_.reserve(table.records);
-  features_.reserve(entries.size());
-  for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
-    const auto next = std::next(entry);
-    const int32_t end = next != entries.end() ? next->first_record : table.records + 1;
-    Feature& feature = features_.emplace_back();
-    for (int32_t record = entry->first_record; record < end; ++record)
-      read_part(table, record, feature);
-    feature.parts_end = static_cast<int32_t>(parts_.size());
-    feature.chains_end = static_cast<int32_t>(chains_.size());
-  }
-  if (!of_areas_) read_parts_without_length(input);
+bool KN_Outlines::stays(int32_t part) {
+  const KN_FTYPE kind = outlines_[owner(part)].kind;
+  const std::span<const OvPoint> vertices = index.vertices(part);
+  return kind == KN_FTYPE_POINT || std::ranges::any_of(vertices, [&](const OvPoint& at) {
+           return kind == KN_FTYPE_AREA ? stays_at(part, at)
+                                        : !ov_lies_near(at, vertices[0], vertices[0], margin);
+         });
 }
 
-void KN_Outlines::read_part(const KN_ImageTable& table, int32_t record, Feature& feature) {
-  const int32_t count = seek(table, record);
-  if (count == 0) {
-    feature.lacks_parts = true;
-    return;
-  }
-  const auto first = static_cast<int32_t>(vertices_.size());
-  vertices_.resize(first + count);
-  read_vertices(table, count, vertices_.data() + first);
-  const auto repeats = [](const KN_ShapeVertex& a, const KN_ShapeVertex& b) {
-    return a.x == b.x && a.y == b.y;
-  };
-  vertices_.erase(std::unique(vertices_.begin() + first, vertices_.end(), repeats),
-                  vertices_.end());
-  add_chains(parts_.emplace_back(first, static_cast<int32_t>(vertices_.size()) - 1), feature);
+// Two ways lead apart from the vertex, or only one does.
+bool KN_Outlines::stays_at(int32_t part, const OvPoint& vertex) {
+  const auto far_end = [&](const OvWay& way) { return way.from == vertex ? way.to : way.from; };
+  OvWay last{vertex, vertex};
+  int32_t ways = 0;
+  const bool is_clear = each_way_near(owner(part), last, [&](int32_t, int32_t, const OvWay& way) {
+    if (way.from != vertex && way.to != vertex) return !way.comes_near(vertex, margin);
+    const OvPoint end = far_end(std::exchange(last, way));
+    return ++ways <= 2 && lead_apart(between(vertex, end), between(vertex, far_end(way)));
+  });
+  if (!is_clear || outlines_[owner(part)].kind != KN_FTYPE_AREA) return is_clear;
+  const OvCoord way = between(vertex, far_end(last));
+  const double share = static_cast<double>(margin) / 2 / std::hypot(way.x, way.y);
+  return bounds_ground(owner(part), last, ov_point_along({vertex, far_end(last)}, share));
 }
 
-void KN_Outlines::add_chains(const KN_OutlinePart& part, Feature& feature) {
-  const int32_t length =
-      std::clamp(static_cast<int32_t>(std::sqrt(part.last - part.first)), kFewestEdges, kMostEdges);
-  for (int32_t first = part.first; first < part.last; first += length) {
-    const int32_t last = std::min(first + length, part.last);
-    KN_Mbr box = KN_EMPTY_MBR;
-    for (int32_t i = first; i <= last; ++i) box = KN_Mbr_Union(box, KN_Mbr_Around(vertices_[i]));
-    chains_.push_back({box, first, last});
-    feature.box = KN_Mbr_Union(feature.box, box);
-  }
+bool KN_Outlines::stays_at(int32_t part, int32_t number, const OvWay& across) {
+  const OvWay way = ov_way(index.vertices(part), number);
+  const OvCoord along = between(way.from, way.to), other = between(across.from, across.to);
+  const double reach =
+      static_cast<double>(margin) * std::hypot(other.x, other.y) / std::abs(cross_of(along, other));
+  const double share = ov_share_before_crossing(way, across);
+  const OvWay stretch{ov_point_along(way, share - reach), ov_point_along(way, share + reach)};
+  return each_way_near(owner(part), stretch,
+                       [&](int32_t k, int32_t i, const OvWay& next) {
+                         return (k == part && i == number) || ov_keep_apart(next, stretch, margin);
+                       }) &&
+         bounds_ground(owner(part), way, ov_point_along(way, share));
 }
 
-void KN_Outlines::read_parts_without_length(const KN_RelateInput& lines) {
-  const KN_ImageTable& table = lines.image->kind(KN_FTYPE_POINT).geometry;
-  int32_t record = 1;  // the table's header
-  for (const int32_t source : lines.parts.point_sources) {
-    seek(table, ++record);
-    KN_ShapeVertex& at = vertices_.emplace_back();
-    read_vertices(table, 1, &at);
-    Feature& feature = features_[lines.parts.feature_of(source) - 1];
-    feature.box = KN_Mbr_Union(feature.box, KN_Mbr_Around(at));
-    feature.lacks_parts = true;
-  }
-}
-
-KN_Outline KN_Outlines::operator[](int32_t feature) const {
-  const Feature &own = features_[feature],
-                before = feature > 0 ? features_[feature - 1] : Feature{};
-  return {of_areas_,
-          own.lacks_parts,
-          own.box,
-          {parts_.data() + before.parts_end, parts_.data() + own.parts_end},
-          {chains_.data() + before.chains_end, chains_.data() + own.chains_end},
-          vertices_.data()};
-}
-
-bool KN_Outlines::lie_in(const KN_Mbr& box) const {
-  return std::ranges::all_of(
-      vertices_, [&](const KN_ShapeVertex& at) { return KN_Mbr_Contains(box, KN_Mbr_Around(at)); });
+// Whether an area lies on one side of its outline. A place on the outline itself counts as west of
+// it, or as north of a level one.
+bool KN_Outlines::bounds_ground(int32_t feature, const OvWay& way, const OvPoint& at) {
+  if (outlines_[feature].kind != KN_FTYPE_AREA) return true;
+  const int32_t side = ov_orientation(at, way.from, way.to);
+  const bool is_left = side != 0 ? side > 0 : ov_point_before(way.from, way.to);
+  const int32_t turns = turns_around(feature, at);
+  return (turns == 0) != (turns + (is_left ? 1 : -1) == 0);
 }

@@ -1,95 +1,67 @@
 #pragma once
 
-// The lines or areas of a relate's input as its runs read them, side by side in memory, so that two
-// of them can be compared without a run.
+// The features of a relate as its runs read them, on a grid and in one index, so that two of them
+// can be compared without a run.
+//
+// A run merges what comes close. So an outline surely stays where it is only while nothing else of
+// its feature is near.
 
-#include <algorithm>
-#include <span>
 #include <vector>
 
-#include "host/mbr.h"
 #include "host/shape_measures.h"
+#include "ovproc/base/ring_index.h"
 #include "relate/input.h"
+#include "runtime/coord_conversion.h"
 
-inline KN_Mbr KN_Mbr_Around(const KN_ShapeVertex& a, const KN_ShapeVertex& b) {
-  return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-}
-inline KN_Mbr KN_Mbr_Around(const KN_ShapeVertex& at) {
-  return {at.x, at.y, at.x, at.y};
-}
-
-struct KN_Edge {
-  KN_ShapeVertex from, to;
-  int32_t number;  // that of its first vertex
-
-  double dx() const { return to.x - from.x; }
-  double dy() const { return to.y - from.y; }
-  double length() const;
-  KN_Mbr box() const { return KN_Mbr_Around(from, to); }
-
-  // The distance from its line times its length, above 0 for what lies on its left.
-  double side_of(const KN_ShapeVertex& at) const {
-    return dx() * (at.y - from.y) - dy() * (at.x - from.x);
-  }
-  bool comes_near(const KN_ShapeVertex& at, double distance) const;
-};
-
-// A part of a line or a ring, by the numbers of its first and last vertex.
-struct KN_OutlinePart {
-  int32_t first, last;
-};
-
-// A stretch of a part, again by its vertices. Most parts are one chain; what lies far from a chain
-// of a large one is passed over with it.
-struct KN_Chain {
-  KN_Mbr box;
-  int32_t first, last;
-};
-
-// One line or area. Edges without length are left out, and so are the parts of a line that have
-// none; these still widen its box.
+// One feature. Its parts count on from those of the feature before it: rings, parts of a line with
+// or without length, or points.
 struct KN_Outline {
-  bool is_area;
-  bool lacks_parts;  // that had no length
-  KN_Mbr box;
-  std::span<const KN_OutlinePart> parts;
-  std::span<const KN_Chain> chains;
-  const KN_ShapeVertex* vertices;  // by number
+  KN_FTYPE kind;
+  int32_t first, end;
+  bool is_malformed = false;  // for a run to refuse
 
-  KN_Edge edge(int32_t number) const { return {vertices[number], vertices[number + 1], number}; }
-  bool comes_near(const KN_ShapeVertex& at, double distance) const;
-
-  // How often the rings of an area run around a point: against the clock counts up, with it down.
-  // For a point on an edge, which is then left out, it is the number on the edge's eastern side, or
-  // on the northern side of a level one.
-  int32_t turns_around(const KN_ShapeVertex& at, int32_t without_edge = -1) const;
+  int32_t parts() const { return end - first; }
 };
 
 class KN_Outlines {
+  KN_PoolSet host_;  // through which the index asks whether to go on
+
  public:
-  // Throws what reading channel records does.
-  explicit KN_Outlines(const KN_RelateInput& input);
+  // Nearer than the margin, in coordinates, is near. Throws what reading channel records does.
+  KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& params, double margin);
 
-  // Features count from 0 here.
-  KN_Outline operator[](int32_t feature) const;
+  // Features go by their place in the inputs.
+  const KN_Outline& operator[](int32_t feature) const { return outlines_[feature]; }
+  int32_t owner(int32_t part) const { return owners_[part]; }
 
-  // Whether all vertices do. What is no number does not.
-  bool lie_in(const KN_Mbr& box) const;
+  // How often an area runs around a place, and whether a feature comes near it. Only what does not
+  // touch the place tells the first.
+  int32_t turns_around(int32_t feature, const OvPoint& at);
+  bool comes_near(int32_t feature, const OvPoint& at);
+
+  // Whether a run surely keeps some of a part, or its outline: at a vertex, or where the way of
+  // that number is crossed by another one.
+  bool stays(int32_t part);
+  bool stays_at(int32_t part, const OvPoint& vertex);
+  bool stays_at(int32_t part, int32_t number, const OvWay& across);
+
+  const int64_t margin;   // on the grid
+  OvRingIndex index;      // of all parts
+  bool are_valid = true;  // else a run refuses a vertex, and not all parts are in the index
 
  private:
-  struct Feature {
-    KN_Mbr box = KN_EMPTY_MBR;
-    int32_t parts_end = 0, chains_end = 0;
-    bool lacks_parts = false;
-  };
+  void read(const KN_RelateInput& input, const OvBox& extent);
+  void read_part(const KN_ImageTable& table, int32_t record, bool is_point, const OvBox& extent);
 
-  void read_part(const KN_ImageTable& table, int32_t record, Feature& feature);
-  void add_chains(const KN_OutlinePart& part, Feature& feature);
-  void read_parts_without_length(const KN_RelateInput& lines);
+  template <class Visit>
+  void each_part_near(int32_t feature, const OvWay& way, Visit visit);
+  template <class Visit>
+  bool each_way_near(int32_t feature, const OvWay& way, Visit visit);
+  bool bounds_ground(int32_t feature, const OvWay& way, const OvPoint& at);
 
-  bool of_areas_;
-  std::vector<KN_ShapeVertex> vertices_;
-  std::vector<KN_OutlinePart> parts_;
-  std::vector<KN_Chain> chains_;
-  std::vector<Feature> features_;
+  OvCoordConversion grid_;
+  std::vector<KN_Outline> outlines_;
+  std::vector<int32_t> owners_;       // of the parts
+  std::vector<KN_ShapeVertex> read_;  // scratch
+  std::vector<OvPoint> points_;
 };

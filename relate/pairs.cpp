@@ -60,7 +60,7 @@ KN_Piece KN_RelateLayers::piece(int32_t layer, int32_t number, bool points_by_so
   int32_t source = number, part = 0;
   if (tables[layer - 1] == KN_FTYPE_POINT && !points_by_source) {
     const bool counts_on = layer == 2 && tables[0] == KN_FTYPE_POINT;
-    part = number - (counts_on ? static_cast<int32_t>(sides[0]->parts.point_sources.size()) : 0);
+    part = share.point(input, number - (counts_on ? share.points(*sides[0]) : 0));
     source = index.point_sources[part - 1];
   }
   return {inputs.place(input, index.feature_of(source)), index.numbers_parts ? source : part};

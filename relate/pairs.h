@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "ovproc/base/relation_codes.h"
-#include "relate/input.h"
+#include "relate/shares.h"
 
 // A feature by its place in the inputs, and a number that tells its parts apart; 0 for all of it.
 struct KN_Piece {
@@ -18,6 +18,7 @@ struct KN_Piece {
 // The tables that a run reads as its layers 1 and 2.
 struct KN_RelateLayers {
   const KN_RelateInputs& inputs;
+  const KN_RelateShare& share;
   const KN_RelateInput* sides[2];
   KN_FTYPE tables[2];
 

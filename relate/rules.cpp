@@ -26,7 +26,7 @@
 
 #include "relate/drop_outs.h"
 #include "relate/pairs.h"
-#include "relate/shares.h"
+#include "relate/plain_pairs.h"
 
 namespace {
 
@@ -54,6 +54,12 @@ struct Findings {
   KN_Links certain = {};  // the features are related
   KN_Links parts = {};    // this part of a takes part
   KN_Links denied = {};   // the features are not, whatever a further run finds
+
+  void operator+=(const Findings& other) {
+    certain = certain + other.certain;
+    parts = parts + other.parts;
+    denied = denied + other.denied;
+  }
 };
 
 // A run is asked only for relations that its pairing has, and makes only the passes that these
@@ -294,11 +300,25 @@ constexpr Plan kPlans[] = {
     {kPointPointTurns, {kInteriorsMeet, kWithin, kCoveredBy, kOverlaps, kDisjoint, kEquals}},
 };
 
-bool is_due(const Turn& turn, const KN_RelateLayers& layers) {
-  const bool first = layers.sides[0]->has_records(layers.tables[0]);
-  const bool second = layers.sides[1]->has_records(layers.tables[1]);
-  const bool holds[] = {true, first, second, first || second, first && second};
+const Plan& plan_of(const KN_RelateCall& call) {
+  return kPlans[static_cast<int32_t>(call.pairing.kinds)];
+}
+
+bool is_due(const Turn& turn, const KN_ClassImage& first, const KN_ClassImage& second) {
+  const bool has_first = first.kind(turn.kind.tables[0]).geometry.records > 1;
+  const bool has_second = second.kind(turn.kind.tables[1]).geometry.records > 1;
+  const bool holds[] = {true, has_first, has_second, has_first || has_second,
+                        has_first && has_second};
   return holds[static_cast<int32_t>(turn.needs)];
+}
+
+// Only where there is something to relate does the relation matter.
+void check_relation(const KN_RelateCall& call, const KN_RelateInputs& inputs) {
+  const Plan& plan = plan_of(call);
+  const bool is_known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
+  for (const Turn& turn : plan.turns)
+    if (!is_known && is_due(turn, *(inputs.*turn.sides[0]).image, *(inputs.*turn.sides[1]).image))
+      throw plan.refusal;
 }
 
 std::optional<KN_OPTION> relation_for(const Turn& turn, KN_OPTION asked) {
@@ -306,44 +326,34 @@ std::optional<KN_OPTION> relation_for(const Turn& turn, KN_OPTION asked) {
   return substitute != turn.substitutes.end() ? substitute->given : asked;
 }
 
-KN_RelateRecords run(const KN_RelateCall& call, const RunKind& kind, const KN_RelateLayers& layers,
-                     KN_ClassImage* first, KN_ClassImage* second, KN_OPTION relation,
-                     std::optional<KN_RelationSet>& survivors) {
+Findings run(const KN_RelateCall& call, const Turn& turn, const KN_RelateLayers& layers,
+             KN_OPTION relation, std::optional<KN_RelationSet>& survivors) {
+  KN_ClassImage* first = layers.share.image_of(*layers.sides[0]);
+  KN_ClassImage* second = layers.share.image_of(*layers.sides[1]);
+  if (!is_due(turn, *first, *second)) return {};
   const auto request = KN_New_Request(call.context());
-  KN_Request_Setup(*request, kind.setup, {.images = {first, second}});
+  KN_Request_Setup(*request, turn.kind.setup, {.images = {first, second}});
   if (first->tile_status && !call.pairing.has_lines())
     request->control.DistressHook = KN_Service_Chunk_Status;
   if (survivors) survivors->listen(*request, layers);
-  KN_Check(KN_Request_Run_Relate(*request, kind.pairing, relation));
-  return KN_Relate_Read_Records(*request, layers);
+  KN_Check(KN_Request_Run_Relate(*request, turn.kind.pairing, relation));
+  Findings found = turn.kind.judge(KN_Relate_Read_Records(*request, layers), relation);
+  if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
+  return found;
 }
 
 Findings run_turns(const KN_RelateCall& call, const KN_RelateInputs& inputs,
-                   const KN_PlainPairs& plain, std::optional<KN_RelationSet>& survivors) {
-  const Plan& plan = kPlans[static_cast<int32_t>(call.pairing.kinds)];
-  const bool known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
-  const KN_OpenFeatures open(call, inputs, plain);
-  const auto shares = KN_Relate_Share_Areas(call, inputs, plain);
+                   std::span<const int32_t> places, std::optional<KN_RelationSet>& survivors) {
+  const KN_RelateShare share(call, inputs, places);
   Findings all;
-  for (const Turn& turn : plan.turns) {
-    const RunKind& kind = turn.kind;
-    const KN_RelateLayers layers{inputs,
-                                 {&(inputs.*turn.sides[0]), &(inputs.*turn.sides[1])},
-                                 {kind.tables[0], kind.tables[1]}};
-    if (!is_due(turn, layers)) continue;
-    if (!known) throw plan.refusal;
+  for (const Turn& turn : plan_of(call).turns) {
     const std::optional<KN_OPTION> relation = relation_for(turn, call.relation);
     if (!relation) continue;
-
-    KN_ClassImage* first = open.image_of(*layers.sides[0]);
-    const auto relate_to = [&](KN_ClassImage* second) {
-      Findings found =
-          kind.judge(run(call, kind, layers, first, second, *relation, survivors), *relation);
-      if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
-      all = {all.certain + found.certain, all.parts + found.parts, all.denied + found.denied};
-    };
-    if (shares.empty()) relate_to(open.image_of(*layers.sides[1]));
-    for (const auto& share : shares) relate_to(share.get());
+    const KN_RelateLayers layers{inputs,
+                                 share,
+                                 {&(inputs.*turn.sides[0]), &(inputs.*turn.sides[1])},
+                                 {turn.kind.tables[0], turn.kind.tables[1]}};
+    all += run(call, turn, layers, *relation, survivors);
   }
   return all;
 }
@@ -385,12 +395,13 @@ KN_Links count_parts(const KN_RelateCall& call, const KN_RelateInputs& inputs,
 }  // namespace
 
 KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInputs& inputs) {
+  check_relation(call, inputs);
   std::optional<KN_RelationSet> survivors;
   if (KN_Relate_Lists_Drop_Outs(call)) survivors.emplace(inputs);
   KN_PlainPairs plain = KN_Relate_Plain_Pairs(call, inputs);
-  for (int32_t place = 0; survivors && place < inputs.count(); ++place)
-    if (!plain.is_open(place)) survivors->keep(place);
-  const Findings found = run_turns(call, inputs, plain, survivors);
+  Findings found;
+  for (const std::vector<int32_t>& places : plain.runs)
+    found += run_turns(call, inputs, places, survivors);
 
   KN_RelateAnswer answer{&call.graph()};
   for (const KN_RelateInput* input : {&inputs.first, &inputs.second}) {

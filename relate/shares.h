@@ -1,33 +1,43 @@
 #pragma once
 
-// Which features the runs of a relate read.
+// What one run of a relate reads.
 //
-// A run cuts everything that it reads with each other. So it gets only what is still open. And
-// where points or lines are related to areas, nobody asks how these lie to each other: where they
-// lie a hundred deep, cutting them takes most of the time and gigabytes of memory. So they are
-// shared out to several runs.
-//
-// Features keep their numbers in all these images. Making them throws what opening tables and
-// channel records do.
+// A run cuts all that it reads with each other, so it gets no more than it has to relate. In the
+// images that are made for it, features keep their numbers.
 
+#include <span>
 #include <vector>
 
-#include "relate/plain_pairs.h"
+#include "relate/input.h"
 
-class KN_OpenFeatures {
+class KN_RelateShare {
  public:
-  KN_OpenFeatures(const KN_RelateCall& call, const KN_RelateInputs& inputs,
-                  const KN_PlainPairs& plain);
+  // The features at the given places, which must outlive it. Throws what opening tables and channel
+  // records does.
+  KN_RelateShare(const KN_RelateCall& call, const KN_RelateInputs& inputs,
+                 std::span<const int32_t> places);
 
-  // The open features of one of the inputs, or all of them where nothing is decided.
-  KN_ClassImage* image_of(const KN_RelateInput& input) const;
+  std::span<const int32_t> places() const { return places_; }
+
+  KN_ClassImage* image_of(const KN_RelateInput& input) const { return side_of(input).image; }
+
+  // How many points it has of an input; and which one of the input's points, from 1, it has under a
+  // number.
+  int32_t points(const KN_RelateInput& input) const;
+  int32_t point(const KN_RelateInput& input, int32_t number) const;
 
  private:
-  const KN_RelateInputs& inputs_;
-  KN_BlockPtr<KN_ClassImage> first_, second_;
-};
+  struct Side {
+    KN_ClassImage* image;
+    KN_BlockPtr<KN_ClassImage> own{};
+    std::vector<int32_t> points{};
+  };
 
-// The open areas of the second input in shares. None when one run over all of them is better.
-std::vector<KN_BlockPtr<KN_ClassImage>> KN_Relate_Share_Areas(const KN_RelateCall& call,
-                                                              const KN_RelateInputs& inputs,
-                                                              const KN_PlainPairs& plain);
+  const Side& side_of(const KN_RelateInput& input) const {
+    return sides_[&input == &inputs_.second];
+  }
+
+  const KN_RelateInputs& inputs_;
+  const std::span<const int32_t> places_;
+  Side sides_[2];
+};

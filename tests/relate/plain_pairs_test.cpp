@@ -1,5 +1,7 @@
 // What coordinates decide without a run must be what a run answers.
 
+#include "relate/plain_pairs.h"
+
 #include <random>
 
 #include "runtime/poll_interval.h"
@@ -21,7 +23,8 @@ class Tidy {
     for (int count = 12; count > 0; --count)
       shapes.push_back(below(8) == 0 && !shapes.empty() ? Shape(shapes[0])
                        : type == KN_CLASS_AREAS         ? area()
-                                                        : path());
+                       : type == KN_CLASS_LINES         ? path()
+                                                        : spots());
     return shapes;
   }
 
@@ -99,6 +102,13 @@ class Tidy {
     return shape;
   }
 
+  Shape spots() {
+    Shape shape = points({});
+    for (int count = below(4); count >= 0; --count)
+      shape.parts[0].push_back({1. + below(70), 1. + below(70)});
+    return shape;
+  }
+
   std::mt19937 numbers_;
 };
 
@@ -108,9 +118,10 @@ std::vector<Shape> close_ones(int32_t type, bool beside_areas) {
   std::vector<Shape> shapes;
   for (int i = 0; i < 30; ++i) {
     const double x = 3 * i, y = 90 + .5 * (i % 2);
-    shapes.push_back(type == KN_CLASS_AREAS ? box(x, y, x + 3, y + 5)
-                     : beside_areas         ? line({{x + 1, y}, {x + 2, y}})
-                                            : line({{x, 90}, {x + 5, 90}}));
+    shapes.push_back(type == KN_CLASS_AREAS    ? box(x, y, x + 3, y + 5)
+                     : type == KN_CLASS_POINTS ? point(x + 1.5, beside_areas ? y : 90)
+                     : beside_areas            ? line({{x + 1, y}, {x + 2, y}})
+                                               : line({{x, 90}, {x + 5, 90}}));
   }
   return shapes;
 }
@@ -136,7 +147,8 @@ TEST_P(PlainPairs, AreRelatedAsInARun) {
     };
     for (const Relation& relation :
          {kInteriorsMeet, kTouchesAlong, kTouchesAtPoints, kTouches, kWithin, kCoveredBy, kOverlaps,
-          kCrosses, kMeetsOutline, kIntersects, kDisjoint, kEquals}) {
+          kCrosses, kRunsAlong, kAtEnd, kInnerVertex, kEndsMeet, kMeetsOutline, kIntersects,
+          kDisjoint, kEquals}) {
       const KN_Status status = alone.call(pairing, relation);
       ASSERT_EQ(crowded.call(pairing, relation), status);
       ASSERT_EQ(tuples_of(alone.host.relations),
@@ -148,7 +160,7 @@ TEST_P(PlainPairs, AreRelatedAsInARun) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(All, PlainPairs, testing::Values(AA, LA, LL),
+INSTANTIATE_TEST_SUITE_P(All, PlainPairs, testing::Values(AA, LA, PA, LL, PL),
                          testing::PrintToStringParamName());
 
 TEST(PlainPairsSearch, LeavesMalformedAreasForARunToRefuse) {
@@ -158,21 +170,77 @@ TEST(PlainPairsSearch, LeavesMalformedAreasForARunToRefuse) {
   EXPECT_EQ(session.call(AA, kIntersects), (KN_Status{KN_KIND_PROCESSOR, OV_RECORD_SHORT}));
 }
 
-TEST(PlainPairsSearch, AsksWhetherToGoOn) {
-  constexpr int kCount = 200;
-  std::vector<Shape> apart;
-  for (int i = 0; i < kCount; ++i) apart.push_back(line({{i / 4., 1}, {i / 4., 50}}));
-  Session session({{{KN_CLASS_LINES, apart}}});
+struct Found {
+  KN_PlainPairs pairs;
+  int questions;  // to the host, after it has read
+};
+
+Found search(const KN_RelatePairing& pairing, const Relation& relation, const dense::Graph& data) {
+  Session session(data);
   static int questions;
-  questions = 0;
   KN_Engine_Register_CB_Interrupt_Call(session.context, [](auto...) {
     ++questions;
     return KN_OK;
   });
+  const KN_OperationSlot slot(session.inside());
+  const KN_RelateCall call{pairing, *session.queried, nullptr, relation};
+  const KN_RelateInputs inputs = KN_Relate_Fetch_Input(call);
+  questions = 0;
   const int64_t interval = std::exchange(KN_PollInterval, -1);
-  EXPECT_EQ(session.relate(LL, kIntersects), Tuples{});
+  const KN_PlainPairs pairs = KN_Relate_Plain_Pairs(call, inputs);
   KN_PollInterval = interval;
-  EXPECT_GE(questions, 2 * kCount);  // also while they were loaded
+  return {pairs, questions};
+}
+
+Shape against_the_clock(Shape shape) {
+  std::ranges::reverse(shape.parts[0]);
+  return shape;
+}
+
+// Cutting a heap takes a run minutes.
+TEST(PlainPairsSearch, LeavesHeapsToNoRun) {
+  constexpr int kCount = 100;
+  std::vector<Shape> heap, level, upright, along, beside;
+  for (int i = 0; i < kCount; ++i) {
+    const double at = 10 + i * .3;
+    heap.push_back(against_the_clock(box(at, at, at + 40, at + 40)));
+    beside.push_back(box(at + 40, at + 1, 95, at + 39));  // each touches one of the heap
+    level.push_back(box(1, at, 99, at + .1));
+    upright.push_back(box(at, 1, at + .1, 99));
+    along.push_back(line({{2, at}, {98, at}}));
+  }
+  const auto runs = [](const KN_RelatePairing& pairing, const Relation& relation,
+                       const dense::Graph& data) {
+    std::vector<std::size_t> sizes;
+    for (const auto& places : search(pairing, relation, data).pairs.runs)
+      sizes.push_back(places.size());
+    return sizes;
+  };
+  EXPECT_EQ(runs(kAreaArea, kTouches, {{{KN_CLASS_AREAS, heap}}}), std::vector<std::size_t>{1});
+  EXPECT_EQ(runs(kLineArea, kWithin,
+                 {{{KN_CLASS_LINES, along}, {KN_CLASS_AREAS, level}, {KN_CLASS_AREAS, upright}}}),
+            std::vector<std::size_t>{2 * kCount + 1});
+  const dense::Graph crowded{{{KN_CLASS_AREAS, heap}, {KN_CLASS_AREAS, beside}}};
+  EXPECT_LT(std::ranges::max(runs(kAreaArea, kTouches, crowded)), kCount * 3 / 2);
+
+  Tuples touching;
+  for (int32_t i = 1; i <= kCount; ++i) touching.push_back({1, i, 2, i});
+  EXPECT_EQ(Session(crowded).relate(AA, kTouches), touching);
+}
+
+TEST(PlainPairsSearch, LooksAtPartsOnlyWhereTheyMeetAndAsksWhetherToGoOn) {
+  const auto questions = [](int side) {
+    Shape parts{Geometry::polygon, {}};
+    const double width = 80. / side;
+    for (int i = 0; i < side * side; ++i) {
+      const double x = 10 + i % side * width, y = 10 + i / side * width;
+      parts.parts.push_back(ring(x, y, x + width / 2, y + width / 2));
+    }
+    return search(kAreaArea, kWithin, {{{KN_CLASS_AREAS, {parts, box(5, 5, 95, 95)}}}}).questions;
+  };
+  const int few = questions(100), many = questions(200);
+  EXPECT_GT(few, 1);
+  EXPECT_LT(many, 6 * few);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 
 #include "host/progress.h"
 #include "runtime/engine_state.h"
+#include "runtime/poll_interval.h"
 #include "tests/relate/relate_fixture.h"
 #include "tests/support/scratch_user.h"
 
@@ -321,6 +322,23 @@ TEST(Relate, RefusesWhatItCannotRelate) {
   EXPECT_EQ(status(AA, kInteriorsMeet, {{{KN_CLASS_AREAS}}}, 5), KN_STATUS_TILE_LEVELS);
   EXPECT_EQ(KN_Graph_Line_Relate_Area(nullptr, nullptr, KN_OPTION_RELATE_WITHIN),
             engine(KN_STATUS_NULL_CLASS));
+}
+
+TEST(Relate, RefusesARelationBeforeItComparesAnything) {
+  Session session({{{KN_CLASS_LINES, std::vector(50, line({{1, 1}, {2, 2}}))}}});
+  static int questions;
+  KN_Engine_Register_CB_Interrupt_Call(session.context, [](auto...) {
+    ++questions;
+    return KN_OK;
+  });
+  session.host.before_callback = [](const std::string&) {
+    questions = 0;
+    return KN_OK;
+  };
+  const int64_t interval = std::exchange(KN_PollInterval, -1);
+  EXPECT_EQ(session.call(LL, kTouches), engine(KN_STATUS_LINES_RELATION));
+  KN_PollInterval = interval;
+  EXPECT_EQ(questions, 0);  // since the last feature was read
 }
 
 TEST(Relate, RefusesIdentifiersOnlyWhereTheyMatter) {

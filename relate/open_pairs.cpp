@@ -1,0 +1,103 @@
+#include "relate/open_pairs.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace {
+
+// A run of its own takes as long as cutting a feature with some hundred others.
+constexpr std::size_t kInARun = 8;
+
+void sort_out(std::vector<int32_t>& places) {
+  std::ranges::sort(places);
+  places.erase(std::unique(places.begin(), places.end()), places.end());
+}
+
+class Sharing {
+ public:
+  Sharing(KN_Outlines& outlines, const KN_RelateInputs& inputs, std::vector<KN_OpenPair> open)
+      : outlines_(outlines), inputs_(inputs), open_(std::move(open)), is_open_(inputs.count()) {
+    for (std::size_t i = open_.size(); i-- > 0;) open_.push_back({open_[i].b, open_[i].a});
+    std::ranges::sort(open_);
+    open_.erase(std::unique(open_.begin(), open_.end()), open_.end());
+    for (const KN_OpenPair& pair : open_) is_open_[pair.a] = true;
+  }
+
+  // A run takes long where many features lie over each other. So those that lie over most are left
+  // to runs of their own, each with those that it must be related to.
+  std::vector<std::vector<int32_t>> run() {
+    std::vector<std::ptrdiff_t> crowds(inputs_.count());
+    for (int32_t place = 0; place < inputs_.count(); ++place)
+      if (is_open_[place]) crowds[place] = count_strangers(place, [](int32_t) { return true; });
+
+    std::vector<std::vector<int32_t>> runs(1);
+    std::size_t apart = 0;
+    for (int32_t place = 0; place < inputs_.count(); ++place) {
+      if (!is_open_[place]) continue;
+      const auto is_before = [&](int32_t other) {
+        return std::tuple(crowds[other], other) < std::tuple(crowds[place], place);
+      };
+      if (crowds[place] <= KN_kMostStrangers ||
+          count_strangers(place, is_before) <= KN_kMostStrangers) {
+        runs[0].push_back(place);
+        continue;
+      }
+      if (apart++ % kInARun == 0) runs.emplace_back();
+      for (const KN_OpenPair& pair : partners(place)) runs.back().push_back(pair.b);
+      runs.back().push_back(place);
+    }
+    add_smallest(0, inputs_.queried(), runs[0]);
+    add_smallest(inputs_.queried(), inputs_.count(), runs[0]);
+    std::ranges::for_each(runs, sort_out);
+    return runs;
+  }
+
+ private:
+  std::span<const KN_OpenPair> partners(int32_t place) const {
+    return std::ranges::equal_range(open_, place, {}, &KN_OpenPair::a);
+  }
+
+  // The open lines and areas near one that it need not be related to.
+  template <class Counts>
+  std::ptrdiff_t count_strangers(int32_t place, Counts counts) {
+    if (outlines_[place].kind == KN_FTYPE_POINT) return 0;
+    near_.clear();
+    for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
+      outlines_.index.each_near(part, [&](int32_t other) {
+        const int32_t owner = outlines_.owner(other);
+        if (is_open_[owner] && outlines_[owner].kind != KN_FTYPE_POINT && counts(owner))
+          near_.push_back(owner);
+      });
+    sort_out(near_);
+    return std::ssize(near_) - std::ssize(partners(place));
+  }
+
+  // A run reports its steps, and refuses a bad grid, only when it has something to do.
+  void add_smallest(int32_t first, int32_t end, std::vector<int32_t>& places) const {
+    std::size_t fewest = SIZE_MAX;
+    int32_t smallest = end;
+    for (int32_t place = first; place < end; ++place) {
+      std::size_t vertices = 0;
+      for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
+        vertices += outlines_.index.vertices(part).size();
+      if (is_open_[place] || vertices == 0 || vertices >= fewest) continue;
+      fewest = vertices;
+      smallest = place;
+    }
+    if (smallest < end) places.push_back(smallest);
+  }
+
+  KN_Outlines& outlines_;
+  const KN_RelateInputs& inputs_;
+  std::vector<KN_OpenPair> open_;  // each in both orders, ascending
+  std::vector<bool> is_open_;      // by place
+  std::vector<int32_t> near_;      // scratch
+};
+
+}  // namespace
+
+std::vector<std::vector<int32_t>> KN_Relate_Share_Out(KN_Outlines& outlines,
+                                                      const KN_RelateInputs& inputs,
+                                                      std::vector<KN_OpenPair> open) {
+  return Sharing(outlines, inputs, std::move(open)).run();
+}
