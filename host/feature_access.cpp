@@ -11,13 +11,15 @@ namespace {
 constexpr KN_Status kNullOut{KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
 
 // Operations come here for every feature, and also with classes that no host has opened. So only
-// what a host hands in is looked up.
+// what a host hands in is looked up. Its classes serve on when their graph is closed.
 KN_Context& context_of(void* context) {
   return context && KN_In_Operation() ? *static_cast<KN_Context*>(context)
                                       : KN_Required_Context(context);
 }
 KN_Class& class_of(KN_Class* cls) {
-  return cls && KN_In_Operation() ? *cls : KN_Required(cls);
+  if (!cls) throw KN_STATUS_NULL_CLASS;
+  if (!KN_In_Operation() && !KN_OpenRecords_Find(cls)) throw KN_STATUS_NOT_IN_LIST;
+  return *cls;
 }
 
 template <class Body>
@@ -40,6 +42,14 @@ KN_Status with_class(KN_Class* cls, Body&& body) noexcept {
 // status of their own in place of what they are answered.
 void poll_for_operation(const KN_Class* cls) {
   if (KN_In_Operation()) KN_Interrupt_Poll(*cls->graph->context, cls->graph);
+}
+
+// Before a feature of the host is updated or deleted. Errors may be left half changed, since the
+// next validation finds them again.
+void begin_change(const KN_Class* cls) {
+  poll_for_operation(cls);
+  if (KN_In_Operation() && cls->name.type < KN_CLASS_AREA_ERRORS)
+    cls->graph->context->progress.changes_host = true;
 }
 
 // A change to a feature: timed, and counted when it succeeds.
@@ -123,7 +133,7 @@ KN_Status KN_Class_Add_Feature(KN_Class* cls, KN_Feature* feature) {
 }
 
 KN_Status KN_Class_Update_Feature(KN_Class* cls, KN_Feature* feature) {
-  poll_for_operation(cls);
+  begin_change(cls);
   return with_class(cls, [&](KN_Context& c) {
     return change("kn_updfeature", c.counts.features_updated, [&] {
       return KN_Host_Call(c, KN_Callback::Class_Update_Feature, cls->handle, feature);
@@ -132,7 +142,7 @@ KN_Status KN_Class_Update_Feature(KN_Class* cls, KN_Feature* feature) {
 }
 
 KN_Status KN_Class_Delete_Feature(KN_Class* cls, int64_t fid) {
-  poll_for_operation(cls);
+  begin_change(cls);
   return with_class(cls, [&](KN_Context& c) {
     return KN_Host_Timed("kn_callback", [&] {
       return change("kn_delfeature", c.counts.features_deleted, [&] {

@@ -114,6 +114,7 @@ KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {
 }
 
 KN_Status KN_Interrupt_Ask(const KN_Context& context, const KN_Graph* graph) {
+  if (context.progress.changes_host) return KN_OK;
   if (!KN_Host_Has(context, KN_Callback::Interrupt_Call)) return KN_OK;
   const KN_LockGuard host(KN_HostLock);
   return KN_Host_Timed("kn_interrupt", [&] {

@@ -12,7 +12,10 @@
 
 namespace {
 
+// After the points the graph is whole again. What is made of it can be had by another call, so the
+// host may stop that.
 void end_step(const KN_Integration& integration, KN_IntegrationStep step, KN_ResultWriter& writer) {
+  if (step >= KN_IntegrationStep::points) writer.context->progress.changes_host = false;
   if (integration.after) integration.after(step, writer);
 }
 

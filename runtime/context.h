@@ -33,6 +33,10 @@ struct KN_ContextProgress {
   KN_Graph* graph = nullptr;
   bool suppressed = false;  // runs made for the context report no steps
 
+  // Since the last run, features that the host had before have been changed. Half of the changes
+  // would leave its class without the ground of the others, so it is not asked whether to go on.
+  bool changes_host = false;
+
   // Added to the steps of a class, and to their total, where several classes make one series.
   int32_t step_offset = 0, step_total_offset = 0;
 };

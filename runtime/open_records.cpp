@@ -5,6 +5,8 @@
 #include <mutex>
 #include <new>
 
+#include "glenvor/records.h"
+
 namespace {
 
 using Records = std::map<KN_OpenRecord, KN_Context*>;
@@ -53,7 +55,9 @@ KN_Graph& KN_Required(KN_Graph* graph) {
 }
 
 KN_Class& KN_Required(KN_Class* cls) {
-  return required(cls, KN_STATUS_NULL_CLASS);
+  KN_Class& open = required(cls, KN_STATUS_NULL_CLASS);
+  if (!open.graph->classes) throw KN_STATUS_CLASS_NOT_IN_GRAPH;
+  return open;
 }
 
 KN_Class* KN_Optional(KN_Class* cls) {

@@ -40,7 +40,8 @@ KN_Context* KN_OpenRecords_Find(KN_OpenRecord record);
 // ---- The door of every exported function
 //
 // They answer what the host has handed in, and throw KN_STATUS_NOT_IN_LIST for a record that is
-// closed; for none KN_STATUS_NULL_CONTEXT, KN_STATUS_NULL_ITEM or KN_STATUS_NULL_CLASS.
+// closed; for none KN_STATUS_NULL_CONTEXT, KN_STATUS_NULL_ITEM or KN_STATUS_NULL_CLASS. A class
+// whose graph is closed gives KN_STATUS_CLASS_NOT_IN_GRAPH.
 
 KN_Context& KN_Required_Context(void* context);
 KN_Graph& KN_Required(KN_Graph* graph);

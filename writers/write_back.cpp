@@ -17,6 +17,26 @@ void delete_unwritten(KN_ResultWriter& writer, KN_Class& cls, int32_t kind) {
   KN_Write_Delete_Unwritten_Features(*cls.graph, map, true);
 }
 
+// The pieces of a split area are staged one after the other, and written in that order. The first
+// keeps the area's identifier. But where a line follows a border, it may be too thin for the second
+// run: then the next one that is left continues the area.
+class SplitAreas {
+ public:
+  explicit SplitAreas(const KN_IdMap& staged) : staged_(staged) {}
+
+  // The number of the area that has to go on as this piece, or 0.
+  int32_t continued_by(int32_t piece) {
+    for (; seen_ < piece; ++seen_)
+      if (staged_.entries[seen_].mode != KN_WRITE_ADD) area_ = seen_ + 1;
+    const KN_IdEntry* area = KN_IdMap_Find_Record(staged_, area_);
+    return area && area->mode == KN_WRITE_UPDATE && area->has_key ? area_ : 0;
+  }
+
+ private:
+  const KN_IdMap& staged_;
+  int32_t seen_ = 0, area_ = 0;
+};
+
 }  // namespace
 
 // ---- Sinks
@@ -57,9 +77,9 @@ void KN_Write_Stage_Feature(KN_ResultWriter& writer, const KN_Staging& staging,
 }
 
 void KN_Write_Back_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind,
-                           KN_SHAPE_KIND shape, int32_t source) {
+                           KN_SHAPE_KIND shape, int32_t source, int32_t continued) {
   KN_ClassImage& image = *writer.images[0];
-  const KN_IdEntry& entry = KN_Write_Find_Source(writer, kind, source);
+  const KN_IdEntry& entry = KN_Write_Find_Source(writer, kind, continued ? continued : source);
   KN_Write_Make_Feature(writer, shape);
   KN_ResultWriter_Load_Attribute_Rows(writer, kind, source, entry.mode);
   writer.feature.id = entry.id;
@@ -79,8 +99,10 @@ void KN_Write_Back_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind,
 void KN_Write_Areas_Update(KN_ResultWriter& writer, KN_Class& areas) {
   const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
   KN_Write_Start(writer, areas);
-  KN_Write_Each_Region(writer, false, [&](KN_SourceFeature source) {
-    KN_Write_Back_Feature(writer, areas, KN_FTYPE_AREA, KN_SHAPE_POLYGON, source.number);
+  SplitAreas split(writer.images[0]->kind(KN_FTYPE_AREA).ids);
+  KN_Write_Each_Region(writer, false, [&](KN_SourceFeature piece) {
+    KN_Write_Back_Feature(writer, areas, KN_FTYPE_AREA, KN_SHAPE_POLYGON, piece.number,
+                          split.continued_by(piece.number));
   });
   delete_unwritten(writer, areas, KN_FTYPE_AREA);
 }

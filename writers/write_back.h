@@ -36,9 +36,11 @@ void KN_Write_Stage_Feature(KN_ResultWriter& writer, const KN_Staging& staging,
                             KN_WRITE_BACK state);
 
 // Makes what was assembled the new version of a feature of the first image, with its identifiers
-// and rows, and does with it what its state says. The feature leaves the identifier map.
+// and rows, and does with it what its state says. The feature leaves the identifier map. Where
+// another one is to go on in this shape, `continued` is its number: then its identifiers and state
+// count.
 void KN_Write_Back_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind,
-                           KN_SHAPE_KIND shape, int32_t source);
+                           KN_SHAPE_KIND shape, int32_t source, int32_t continued = 0);
 
 // ---- The results of a second run over the writer's first image
 //

@@ -10,6 +10,13 @@
 // `cls` and `iterator` are the host's own handles; that of a class must not be null, or the class
 // is never closed.
 //
+// Interrupt_Call lets the host stop an operation. It is not asked while features that the host had
+// before are changed, since half of the changes would leave its class without the ground of the
+// others: a stop comes before the first update or deletion, or when all that belong together are
+// stored. New features come one by one, and those of a stopped operation stand beside the old ones.
+// Any other callback that fails while results are stored does leave half of them. So a host to
+// which that can happen should put each call that changes its classes into a transaction.
+//
 // A host that stops an operation may find its classes closed, as the operation's contract tells.
 // What is closed is never read again: every function that is handed it answers
 // KN_STATUS_NOT_IN_LIST. So open the classes anew before the next call. An old pointer stands for a
@@ -86,7 +93,7 @@
   X(Transform_Feature, void* cls, bool input, KN_Feature* feature)                                  \
   /* Memory runs short: KN_OK lets the run go on. */                                                \
   X(Distress_Report, KN_Status status, void* graph, int32_t done, int32_t total)                    \
-  /* Asked a few times a second, whatever an operation is made of: any failure stops it. */         \
+  /* Asked a few times a second, but not amid changes (see above): any failure stops the call. */   \
   X(Interrupt_Call, void* graph)                                                                    \
   /* So many features of a step are processed. Only the joining of what tiles have cut is told. */  \
   X(Progress_Call, void* graph, int32_t step, int32_t steps, int32_t processed, int32_t total)      \

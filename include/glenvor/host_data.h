@@ -18,7 +18,8 @@
 KN_API KN_Status KN_Graph_Open(void* context, const KN_GraphName& name, KN_Graph** graph);
 
 // Hands the graph and its class names back to the host and ends the record. Classes of the graph
-// that are still open can be closed afterwards, but operations no longer take them.
+// that are still open can be closed afterwards, but operations no longer take them
+// (KN_STATUS_CLASS_NOT_IN_GRAPH).
 KN_API KN_Status KN_Graph_Close(KN_Graph* graph);
 
 // A graph that shares the host's handle and parameters but has a class list of its own, empty at

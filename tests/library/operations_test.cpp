@@ -330,6 +330,24 @@ TEST_F(OperationsThreads, RefuseWhatIsClosed) {
   for (const Case& c : kOthers) check(c);
 }
 
+// The host can still close such a class, but has no graph any more that it could hand out.
+TEST_F(OperationsThreads, RefuseClassesWhoseGraphIsClosed) {
+  Session session(scene(false), kExtent);
+  KN_Graph* const graph = session.graph;
+  each_case([&](const Case& c, bool) {
+    for (const auto& [name, cls] : session.data().classes) {
+      if (std::string(c.call).find("s[\"" + name + "\"]") == std::string::npos) continue;
+      SCOPED_TRACE(name + " in " + c.call);
+      EXPECT_EQ(KN_Graph_Open(session.context, session.host.name, &session.graph), KN_OK);
+      session.opened = {{name, session[name]}};
+      EXPECT_EQ(KN_Graph_Close(session.graph), KN_OK);
+      session.graph = graph;
+      EXPECT_EQ(c.run(session), (KN_Status{KN_KIND_ENGINE, KN_STATUS_CLASS_NOT_IN_GRAPH}));
+      session.opened.clear();
+    }
+  });
+}
+
 // Each thread also starts and stops the engine for itself, again and again.
 TEST_F(OperationsThreads, RunSideBySideOnContextsOfTheirOwn) {
   const auto run = [](const Case& c, bool on_the_globe) {

@@ -1,5 +1,7 @@
 #include "writers/write_back.h"
 
+#include "glenvor/operations.h"
+#include "tests/support/measures.h"
 #include "tests/writers/writer_fixture.h"
 #include "writers/integrate.h"
 
@@ -29,6 +31,26 @@ TEST_F(WriteBackTest, OnlyWhatTheHostHasIsDeletedWhenItVanishes) {
   KN_Write_Areas_Update(writer, *cls);
   EXPECT_EQ(numbered(parcels), Drawings{"1 A (10 10, 10 20, 20 20, 20 10)"});
   EXPECT_EQ(calls, (std::map<std::string, int>{{"Delete_Feature", 1}}));
+}
+
+// The first piece, which keeps the identifier, is thinner than the tolerance beside a border that
+// was surveyed twice.
+TEST_F(HostSession, AParcelThatIsSplitAlongItsBorderKeepsItsIdentifier) {
+  Class& parcels = host.add_class("parcels", KN_CLASS_AREAS);
+  Class& cuts = host.add_class("cuts", KN_CLASS_LINES);
+  add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
+  add(parcels, "neighbour", Geometry::polygon, {box(5, 10, 10.0005, 20)});
+  add(cuts, "border", Geometry::polyline, {{{10.0022, 5}, {10.0022, 25}}});
+  add(cuts, "across", Geometry::polyline, {{{5, 12}, {25, 12}}});
+  open_graph();
+  const Class whole = parcels;
+  for (const auto split : {KN_Areas_Split_With_Lines, KN_Areas_Split_And_Auto_Complete}) {
+    parcels = whole;
+    ASSERT_EQ(split(nullptr, open_class(parcels), open_class(cuts)), KN_OK);
+    ASSERT_TRUE(parcels.features.contains(1));
+    EXPECT_NEAR(shape_area(stored_shape(parcels.features[1])), 20, 0.1);
+    EXPECT_NEAR(area_named(parcels, "A"), 100, 0.1);
+  }
 }
 
 TEST_F(WriteBackTest, ACoverageGetsTheWholeLinesOnly) {
