@@ -32,8 +32,8 @@ void KN_Progress_Report_Step(const KN_ClassImage& image, int32_t step, int32_t s
 void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_t processed,
                                    int32_t total);
 
-// Lets the host stop the operation: at once, or only when it is time to ask (poll_interval.h). While
-// its own features are being changed, nothing asks (KN_ContextProgress::changes_host).
+// Lets the host stop the operation: at once, or only when it is time to ask (poll_interval.h).
+// While its own features are being changed, nothing asks (KN_ContextProgress::changes_host).
 void KN_Interrupt_Check(const KN_ClassImage& image);
 void KN_Interrupt_Poll(const KN_Context& context, const KN_Graph* graph);
 

@@ -116,7 +116,7 @@ void KN_OperationSlot::open() {
 }
 
 KN_OperationSlot::~KN_OperationSlot() {
-  context_.progress.changes_host = false;  // also when one of the changes has failed
+  context_.progress.changes_host = false;      // also when one of the changes has failed
   if (busy_) KN_Progress_End_Steps(context_);  // a run inside an operation may find slot 1 free
   KN_ChannelCache_Destroy(context_, slot_);
   if (former_ >= kFirstSlot) KN_ChannelCache_Select(context_, former_);
