@@ -37,8 +37,7 @@ class Sharing {
       const auto is_before = [&](int32_t other) {
         return std::tuple(crowds[other], other) < std::tuple(crowds[place], place);
       };
-      if (crowds[place] <= KN_kMostStrangers ||
-          count_strangers(place, is_before) <= KN_kMostStrangers) {
+      if (crowds[place] <= kMostStrangers || count_strangers(place, is_before) <= kMostStrangers) {
         runs[0].push_back(place);
         continue;
       }

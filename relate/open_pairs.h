@@ -8,7 +8,7 @@
 #include "relate/outlines.h"
 
 // So many features may lie over each other in a run without need.
-constexpr int32_t KN_kMostStrangers = 50;
+constexpr int32_t kMostStrangers = 50;
 
 struct KN_OpenPair {
   int32_t a, b;  // places; a feature that is open by itself is its own partner

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <numeric>
 #include <utility>
 
 #include "request/reference_loader.h"
@@ -53,21 +52,6 @@ KN_Links read_surroundings(const KN_OverlayRequest& request, const KN_RelateLaye
   return KN_Links(std::move(links));
 }
 
-// Most come in any order of their first features, but few for each. So these are counted out, and
-// only their own links compared.
-void sort(std::vector<KN_Link>& links) {
-  const auto features = std::size_t(std::ranges::max(links, {}, &KN_Link::a).a) + 1;
-  if (features > links.size()) return std::ranges::sort(links);
-  std::vector<std::size_t> ends(features + 1);
-  for (const KN_Link& link : links) ++ends[link.a + 1];
-  std::partial_sum(ends.begin(), ends.end(), ends.begin());
-  std::vector<KN_Link> sorted(links.size());
-  for (const KN_Link& link : links) sorted[ends[link.a]++] = link;
-  for (std::size_t first = 0, a = 0; a < features; first = ends[a++])
-    std::sort(&sorted[first], &sorted[ends[a]]);
-  links.swap(sorted);
-}
-
 }  // namespace
 
 KN_Piece KN_RelateLayers::piece(int32_t layer, int32_t number, bool points_by_source) const {
@@ -83,7 +67,7 @@ KN_Piece KN_RelateLayers::piece(int32_t layer, int32_t number, bool points_by_so
 }
 
 KN_Links::KN_Links(std::vector<KN_Link> links) : links_(std::move(links)) {
-  if (!std::ranges::is_sorted(links_)) sort(links_);
+  if (!std::ranges::is_sorted(links_)) std::ranges::sort(links_);
   links_.erase(std::unique(links_.begin(), links_.end()), links_.end());
 }
 

@@ -144,7 +144,7 @@ class Search {
     return std::ranges::any_of(outlines_.index.rings(), [&](int32_t part) {
       int32_t near = 0;
       outlines_.index.each_near(part, [&](int32_t) { ++near; });
-      return near > KN_kMostStrangers;
+      return near > kMostStrangers;
     });
   }
 
