@@ -56,7 +56,7 @@ bool KN_Input_Names_Outlines(const OvParamBlock& params) {
          (KN_Input_Wants_Line_Parentage(params) && !params.overlays_line_features());
 }
 
-int32_t KN_Input_Add_Points(OvFeatureRecord& record, const OvClassList* sides) {
+void KN_Input_Add_Points(OvFeatureRecord& record, const OvClassList* sides) {
   const OvParamBlock& params = *record.work.params;
   OvPointValues values = ov_input_point_values(record);
   values.sides = sides;
@@ -65,5 +65,5 @@ int32_t KN_Input_Add_Points(OvFeatureRecord& record, const OvClassList* sides) {
   if (params.markers.point_overlay) values.key = feature.entry.key;
   if (params.overlays_points_with_areas() || params.overlays_points_with_lines())
     values.self = &feature.list;
-  return ov_input_add_points(record, values);
+  ov_input_add_points(record, values);
 }

@@ -14,28 +14,17 @@
 
 namespace {
 
-// Answers the status that a function of the coverages throws.
-template <auto function, class... Arguments>
-int32_t answering(Arguments... arguments) {
-  try {
-    function(arguments...);
-    return 0;
-  } catch (const OvprocStatEnum status) {
-    return status;
-  }
-}
-
 template <KN_CoverageResult result>
-int32_t create_coverage(OvWorkArea& work) {
-  return answering<KN_Coverage_Create_Output, OvWorkArea&>(work, result);
+void create_coverage(OvWorkArea& work) {
+  KN_Coverage_Create_Output(work, result);
 }
 
 }  // namespace
 
 constinit OvExchange ov_exchange = {
     .Shapefile_Get_Extent = KN_Shapefile_Get_Extent,
-    .Coverage_Get_Extent = answering<KN_Coverage_Get_Extent>,
-    .Coverage_Get_Precision = answering<KN_Coverage_Get_Precision>,
+    .Coverage_Get_Extent = KN_Coverage_Get_Extent,
+    .Coverage_Get_Precision = KN_Coverage_Get_Precision,
     .Coverage_Exists = [](const char* name) { return feskar_coverage_exists(name); },
 
     .Input_Read_Text_Segments = KN_Input_Read_Text_Segments,
@@ -44,20 +33,20 @@ constinit OvExchange ov_exchange = {
     .Input_Read_Shapefile_Areas = KN_Input_Read_Shapefile_Areas,
     .Input_Read_Shapefile_Lines = KN_Input_Read_Shapefile_Lines,
     .Input_Read_Shapefile_Points = KN_Input_Read_Shapefile_Points,
-    .Input_Read_Coverage_Arcs = answering<KN_Input_Read_Coverage_Arcs>,
-    .Input_Read_Coverage_Polygons = answering<KN_Input_Read_Coverage_Polygons>,
-    .Input_Read_Coverage_Rings = answering<KN_Input_Read_Coverage_Rings>,
-    .Input_Read_Coverage_Lines = answering<KN_Input_Read_Coverage_Lines>,
-    .Input_Read_Coverage_Points = answering<KN_Input_Read_Coverage_Points>,
-    .Coverage_Build_Route_Sections = answering<KN_Coverage_Build_Route_Sections>,
+    .Input_Read_Coverage_Arcs = KN_Input_Read_Coverage_Arcs,
+    .Input_Read_Coverage_Polygons = KN_Input_Read_Coverage_Polygons,
+    .Input_Read_Coverage_Rings = KN_Input_Read_Coverage_Rings,
+    .Input_Read_Coverage_Lines = KN_Input_Read_Coverage_Lines,
+    .Input_Read_Coverage_Points = KN_Input_Read_Coverage_Points,
+    .Coverage_Build_Route_Sections = KN_Coverage_Build_Route_Sections,
 
     .Shapefile_Load_Points = ov_output_load_points_shapefile,
-    .Coverage_Load_Points = answering<ov_output_load_points_coverage>,
+    .Coverage_Load_Points = ov_output_load_points_coverage,
 
-    .Coverage_Transfer_Labels = answering<KN_Coverage_Transfer_Labels>,
-    .Coverage_Transfer_Labels_By_Id = answering<KN_Coverage_Transfer_Labels_By_Id>,
-    .Coverage_Build_Regions = answering<KN_Coverage_Build_Regions>,
-    .Coverage_Build_Regions_By_Class = answering<KN_Coverage_Build_Regions_By_Class>,
+    .Coverage_Transfer_Labels = KN_Coverage_Transfer_Labels,
+    .Coverage_Transfer_Labels_By_Id = KN_Coverage_Transfer_Labels_By_Id,
+    .Coverage_Build_Regions = KN_Coverage_Build_Regions,
+    .Coverage_Build_Regions_By_Class = KN_Coverage_Build_Regions_By_Class,
 
     .SpatialDb_Connect = KN_SpatialDb_Connect,
     .SpatialDb_Disconnect = KN_SpatialDb_Disconnect,
@@ -79,21 +68,21 @@ constinit OvExchange ov_exchange = {
     .Coverage_Create_Point_Output = create_coverage<KN_CoverageResult::points>,
     .Coverage_Create_Label_Output = create_coverage<KN_CoverageResult::labels>,
     .Coverage_Create_Line_Label_Output = create_coverage<KN_CoverageResult::line_labels>,
-    .Coverage_Close_Output = answering<KN_Coverage_Close_Output>,
-    .Coverage_Commit = answering<KN_Coverage_Commit>,
+    .Coverage_Close_Output = KN_Coverage_Close_Output,
+    .Coverage_Commit = KN_Coverage_Commit,
     .Coverage_Arc_Add_Vertex = KN_Coverage_Arc_Add_Vertex,
-    .Coverage_Write_Arc = answering<KN_Coverage_Write_Arc>,
-    .Coverage_Write_Arc_Attributes = answering<KN_Coverage_Write_Arc_Attributes>,
-    .Coverage_Write_Node_Attributes = answering<KN_Coverage_Write_Node_Attributes>,
+    .Coverage_Write_Arc = KN_Coverage_Write_Arc,
+    .Coverage_Write_Arc_Attributes = KN_Coverage_Write_Arc_Attributes,
+    .Coverage_Write_Node_Attributes = KN_Coverage_Write_Node_Attributes,
     .Coverage_Polygon_Add_Vertex = KN_Coverage_Polygon_Add_Vertex,
     .Coverage_Pal_Add_Entry = KN_Coverage_Pal_Add_Entry,
-    .Coverage_Write_Polygon = answering<KN_Coverage_Write_Polygon>,
-    .Coverage_Write_Label = answering<KN_Coverage_Write_Label>,
-    .Coverage_Write_Polygon_Parentage = answering<KN_Coverage_Write_Polygon_Parentage>,
-    .Coverage_Write_Region_Parentage = answering<KN_Coverage_Write_Region_Parentage>,
-    .Coverage_Write_Line_Parentage = answering<KN_Coverage_Write_Line_Parentage>,
-    .Coverage_Write_Line_Sides = answering<KN_Coverage_Write_Line_Sides>,
-    .Coverage_Write_Node_Parentage = answering<KN_Coverage_Write_Node_Parentage>,
+    .Coverage_Write_Polygon = KN_Coverage_Write_Polygon,
+    .Coverage_Write_Label = KN_Coverage_Write_Label,
+    .Coverage_Write_Polygon_Parentage = KN_Coverage_Write_Polygon_Parentage,
+    .Coverage_Write_Region_Parentage = KN_Coverage_Write_Region_Parentage,
+    .Coverage_Write_Line_Parentage = KN_Coverage_Write_Line_Parentage,
+    .Coverage_Write_Line_Sides = KN_Coverage_Write_Line_Sides,
+    .Coverage_Write_Node_Parentage = KN_Coverage_Write_Node_Parentage,
 
     .SpatialDb_Open_Area_Output = KN_SpatialDb_Open_Area_Output,
     .SpatialDb_Open_Line_Output = KN_SpatialDb_Open_Line_Output,

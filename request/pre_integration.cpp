@@ -54,9 +54,11 @@ class MetPoints {
 };
 
 OvFirstVertex read_point(OvWorkArea& work, const KN_ImageTable& table, int32_t record) {
-  OvFirstVertex vertex;
-  if (ov_input_read_first_vertex(work, table.channel, record, vertex)) throw KN_STATUS_IMAGE_RECORD;
-  return vertex;
+  try {
+    return ov_input_read_first_vertex(work, table.channel, record);
+  } catch (const OvprocStatEnum) {
+    throw KN_STATUS_IMAGE_RECORD;
+  }
 }
 
 // The feature number is the first word of the current record.
@@ -94,7 +96,6 @@ void KN_ClassImage_PreIntegrate_Point_Groups(KN_ClassImage& image,
     work.frame.mapping = KN_ClassImage_Model(image);
     ov_coord_set_valid_ranges(work.frame);
     take_repeats_out(work, table, groups, image.graph->params);
-    return 0;
   });
   if (status) throw KN_Status{KN_KIND_PROCESSOR, status};
 }

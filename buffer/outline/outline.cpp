@@ -30,7 +30,7 @@ double ov_buffer_precision_tolerance(const KN_Mbr& extent) {
 OvPoint OvOutline::to_grid(const OvCoord& at) const {
   const OvCoordConversion& mapping = work.frame.mapping;
   const OvPoint point{ov_coord_x_to_grid(mapping, at.x), ov_coord_y_to_grid(mapping, at.y)};
-  ov_buffer_check(ov_coord_check_range(work.frame, point));
+  ov_coord_check_range(work.frame, point);
   return point;
 }
 
@@ -80,9 +80,9 @@ void OvOutline::write(const OvBufferLine& line, bool labels_are_sources) {
         .at = vertex.at,
         .values = line.values.empty() ? nullptr : line.values[vertex.values_from],
         .sources = labels_are_sources && vertex.label ? &source.list : nullptr};
-    ov_buffer_check(ov_output_line_add_vertex(work, output, vertex.on_line ? number : 0));
+    ov_output_line_add_vertex(work, output, vertex.on_line ? number : 0);
   }
   vertices.clear();
   double_arc = {};
-  ov_buffer_check(ov_output_write_record(work, OvSlot::line));
+  ov_output_write_record(work, OvSlot::line);
 }

@@ -13,10 +13,6 @@
 
 #include "ovproc/input/feature_record.h"
 
-inline void ov_buffer_check(int32_t status) {
-  if (status) throw static_cast<OvprocStatEnum>(status);
-}
-
 // What is buffered. Values and sources are empty, or have an entry, maybe null, for each point.
 struct OvBufferLine {
   std::span<const OvCoord> points;

@@ -59,9 +59,9 @@ class Run {
   bool seek(int32_t number) {
     const Reading reading(work);
     if (!ov_input_seek_record(record, number)) return false;
-    ov_buffer_check(ov_input_read_header(record));
+    ov_input_read_header(record);
     box = KN_EMPTY_MBR;
-    if (globe && record.has_box) ov_buffer_check(ov_input_read_box(record, box));
+    if (globe && record.has_box) ov_input_read_box(record, box);
     return true;
   }
 
@@ -82,7 +82,7 @@ class Run {
   // The line is valid until the next is read.
   OvBufferLine read(int32_t first, int32_t count) {
     const Reading reading(work);
-    ov_buffer_check(ov_input_read_stretch(record, first, count));
+    ov_input_read_stretch(record, first, count);
     if (!globe) return {record.coords, record.attrs, record.parts};
     check_span();
     return {record.coords};
@@ -99,7 +99,7 @@ class Run {
   // Writes the outline, and says that line number `element` comes from the source.
   void write(const OvBufferLine& line, int32_t element, int32_t source) {
     outline.write(line, labels_ == Labels::become_sources);
-    ov_buffer_check(ov_output_write_arf(work, element, kLayer, source));
+    ov_output_write_arf(work, element, kLayer, source);
   }
 
   OvWorkArea& work;
@@ -121,30 +121,20 @@ class Run {
 // The runs whose labels become sources are those of the buffer operations, which have a tolerance.
 template <class Body>
 int32_t run(const OverlayControlData& request, Labels labels, Body body) {
-  const auto steps = [&](OvWorkArea& work) {
-    ov_buffer_check(Ovproc_Load_Control(&request, *work.params));
-    int32_t channel = 0;
-    OvTableHeader header;
-    {
+  return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
+    Ovproc_Load_Control(&request, *work.params);
+    const auto [channel, header] = [&] {
       const Reading reading(work);
-      ov_buffer_check(ov_input_coordinate_conversion(work));
-      ov_buffer_check(ov_input_open_table(work, work.params->layers[0].source, channel, header));
-    }
-    if (labels == Labels::become_sources) ov_buffer_check(ov_tol_setup(work));
+      ov_input_coordinate_conversion(work);
+      return ov_input_open_table(work, work.params->layers[0].source);
+    }();
+    if (labels == Labels::become_sources) ov_tol_setup(work);
     ov_start_pools(work);
-    ov_buffer_check(ov_output_open_lines(work));
+    ov_output_open_lines(work);
     Run run(work, channel, header.extent, labels);
     body(run);
-    ov_buffer_check(ov_output_close_lines(work));
+    ov_output_close_lines(work);
     if (request.AddRunStatsHook) request.AddRunStatsHook(&ov_context(work)->buffer.counts, &work);
-  };
-  return ov_run_guarded(request, 0, [&](OvWorkArea& work) -> int32_t {
-    try {
-      steps(work);
-      return 0;
-    } catch (const OvprocStatEnum status) {
-      return status;
-    }
   });
 }
 
@@ -153,10 +143,7 @@ int32_t run(const OverlayControlData& request, Labels labels, Body body) {
 // Runs a step under a profile clock while the run is logged.
 template <class Step>
 void timed(OvWorkArea& work, const char* clock, Step step) {
-  ov_buffer_check(ov_run_timed(work, clock, [&](OvWorkArea&) {
-    step();
-    return 0;
-  }));
+  ov_run_timed(work, clock, [&](OvWorkArea&) { step(); });
 }
 
 template <class Deloop>

@@ -160,8 +160,7 @@ std::vector<std::string> names_of_layers(const OvParamBlock& run) {
   std::vector<std::string> names;
   std::set<std::string> taken;
   for (int32_t layer = 1; layer <= run.layer_count; ++layer) {
-    OvSource source;
-    KN_Coverage_Check(ov_input_parse_source(run.layers[layer - 1].source, source));
+    const OvSource source = ov_input_parse_source(run.layers[layer - 1].source);
     std::string& name = names.emplace_back(source.subclass[0] ? source.subclass
                                                               : tullan_last_component(source.name));
     while (!taken.insert(tullan_upper_case(name)).second)
@@ -227,8 +226,8 @@ SubclassName RegionBuild::name_of(const Member& member) const {
   int32_t number, type;
   const KN_ClassName* cls;
   const int32_t area = member.feature - 1;  // the outside comes first
-  KN_Coverage_Check(request.RecordIdentityHook(request.ProgressImage, area, KN_FTYPE_AREA, &id,
-                                               &number, &cls, &type));
+  ov_check(request.RecordIdentityHook(request.ProgressImage, area, KN_FTYPE_AREA, &id, &number,
+                                      &cls, &type));
   return {number, KN_Coverage_Class_Name(*cls)};
 }
 
@@ -266,10 +265,10 @@ void RegionBuild::write_single_region(int32_t polygon) {
 void RegionBuild::write_group_regions(std::span<const Member> group) {
   KN_CoverageOutput& pieces = *work_.coverage;
   const int32_t first_piece = (pieces.last_polygon = pieces.polygon_shift) + 1;
-  KN_Coverage_Check(unions_.begin());
+  unions_.begin();
   for (const Member& member : group)
     KN_Input_Read_Coverage_Polygon(work_, polygons_, arcs_, member.polygon);
-  KN_Coverage_Check(unions_.unite());
+  unions_.unite();
 
   const auto arcs = pieces.change->line_parentage.take();
   const auto parts = pieces.change->polygon_parentage.take();
@@ -302,7 +301,7 @@ void RegionBuild::write_group_regions(std::span<const Member> group) {
 void RegionBuild::build() {
   read_output();
   write_into(unions_.params(), scratch_.path);
-  KN_Coverage_Check(ov_output_open_areas(work_));
+  ov_output_open_areas(work_);
   work_.coverage->arcs = {};
   work_.coverage->change->node_parentage.close();
 
@@ -322,7 +321,7 @@ void RegionBuild::build() {
   }
   leave();
   work_.coverage.reset();
-  KN_Coverage_Check(ov_output_close_areas(work_));
+  ov_output_close_areas(work_);
 }
 
 void build_regions(OvWorkArea& work, bool by_class) {

@@ -118,7 +118,7 @@ class RouteWriter {
 
   void add(OvFeatureRecord& record) {
     if (record.feature != feature_) begin_route(record.feature);
-    KN_Coverage_Check(ov_input_read_vertices(record));
+    ov_input_read_vertices(record);
     add_sections(record);
   }
 
@@ -150,8 +150,8 @@ void RouteWriter::begin_route(int32_t feature) {
   int64_t id;
   int32_t number, type;
   const KN_ClassName* cls;
-  KN_Coverage_Check(request.RecordIdentityHook(request.ProgressImage, feature, KN_FTYPE_LINE, &id,
-                                               &number, &cls, &type));
+  ov_check(request.RecordIdentityHook(request.ProgressImage, feature, KN_FTYPE_LINE, &id, &number,
+                                      &cls, &type));
   if (number != class_) begin_system(KN_Coverage_Class_Name(*cls));
   class_ = number;
   KN_Coverage_Require(route_table_.write(++last_route_, id), OV_COVERAGE_ROUTE_ROW);
@@ -215,13 +215,8 @@ void RouteWriter::write_sections() {
 
 void KN_Coverage_Build_Route_Sections(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
-  int32_t channel;
-  KN_Coverage_Check(ov_input_open_layer(work, layer, form, channel));
-  OvFeatureRecord record(work, channel, layer + 1, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   RouteWriter writer(work);
-  KN_Coverage_Check(ov_input_each_record(record, [&] {
-    writer.add(record);
-    return 0;
-  }));
+  ov_input_each_record(record, [&] { writer.add(record); });
   writer.finish();
 }

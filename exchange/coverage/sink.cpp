@@ -230,7 +230,7 @@ void KN_Coverage_Commit(OvWorkArea& work) {
 
 // ---- Arcs and nodes
 
-int32_t KN_Coverage_Arc_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
+bool KN_Coverage_Arc_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
   KN_CoverageOutput& out = *work.coverage;
   std::vector<CoveragePoint>& points = out.arc.points;
   const auto point = ov_coord_xy_from_grid<CoveragePoint>(work.frame.mapping, at);

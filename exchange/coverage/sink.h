@@ -70,7 +70,7 @@ KN_CoverageChange& KN_Coverage_Written(const OvWorkArea& work);
 // Makes all changes of the run last.
 void KN_Coverage_Commit(OvWorkArea& work);
 
-// Opens or creates an attribute table; OV_COVERAGE_ITEM when it lacks a standard item, else
+// Opens or creates an attribute table. Throws OV_COVERAGE_ITEM when it lacks a standard item, else
 // `failure`.
 void KN_Coverage_Open_Table(CoverageTable& table, Coverage& coverage, CoverageTableKind kind,
                             OvprocStatEnum failure, const std::string& subclass = {});
@@ -78,8 +78,8 @@ void KN_Coverage_Open_Table(CoverageTable& table, Coverage& coverage, CoverageTa
 // How much higher the coverage numbers the polygons than the run does.
 int32_t KN_Coverage_Polygon_Shift(const OvParamBlock& params);
 
-// Answers 1 when the arc has room for no more than its end, else 0.
-int32_t KN_Coverage_Arc_Add_Vertex(OvWorkArea& work, const OvPoint& at);
+// Whether the arc has room for no more than its end.
+bool KN_Coverage_Arc_Add_Vertex(OvWorkArea& work, const OvPoint& at);
 void KN_Coverage_Write_Arc(OvWorkArea& work, const OvArc& arc);
 void KN_Coverage_Write_Arc_Attributes(OvWorkArea& work, const OvArc& arc);
 void KN_Coverage_Write_Node_Attributes(OvWorkArea& work, const OvArc& arc);

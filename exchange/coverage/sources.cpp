@@ -19,8 +19,7 @@ namespace {
 constexpr int32_t kOutside = 1;
 
 OvSource source_of(const OvWorkArea& work, int32_t layer) {
-  OvSource source;
-  KN_Coverage_Check(ov_input_parse_source(work.params->layers[layer].source, source));
+  const OvSource source = ov_input_parse_source(work.params->layers[layer].source);
   return source;
 }
 
@@ -85,7 +84,7 @@ void ArcReader::convert(const CoverageArc& arc) {
   record_.coords.clear();
   for (const CoveragePoint& at : arc.points) record_.coords.push_back({at.x, at.y});
   ov_input_convert_arc(work_, record_.coords, record_.points);
-  for (const OvPoint& at : record_.points) KN_Coverage_Check(ov_coord_check_range(work_.frame, at));
+  for (const OvPoint& at : record_.points) ov_coord_check_range(work_.frame, at);
   if (params_.markers.coverage_pass2) length_ = ov_input_arc_length(record_.coords);
   walked_ = 0;
 }
@@ -249,10 +248,10 @@ void KN_Coverage_Get_Extent(const char* name, KN_Mbr& extent) {
   extent = coverage.box();
 }
 
-void KN_Coverage_Get_Precision(const char* name, int32_t& precision) {
+int32_t KN_Coverage_Get_Precision(const char* name) {
   Coverage coverage;
   KN_Coverage_Require(coverage.open(name), OV_COVERAGE_OPEN);
-  precision = coverage.precision();
+  return coverage.precision();
 }
 
 void KN_Input_Read_Coverage_Arcs(OvWorkArea& work, int32_t layer) {
@@ -306,9 +305,7 @@ void KN_Input_Read_Coverage_Lines(OvWorkArea& work, int32_t layer) {
 void KN_Input_Read_Coverage_Points(OvWorkArea& work, int32_t layer) {
   const OvKeyList plane(ov_make_key(work.pools, layer + 1, kOutside));
   const OvClassList* sides = work.params->selects_by_features() ? nullptr : &plane.list;
-  read_points(work, layer, [&](OvFeatureRecord& record) {
-    KN_Coverage_Check(KN_Input_Add_Points(record, sides));
-  });
+  read_points(work, layer, [&](OvFeatureRecord& record) { KN_Input_Add_Points(record, sides); });
 }
 
 void ov_output_load_points_coverage(OvWorkArea& work, int32_t layer) {

@@ -8,7 +8,7 @@
 #include "platform/coverage_library.h"
 
 void KN_Coverage_Get_Extent(const char* name, KN_Mbr& extent);
-void KN_Coverage_Get_Precision(const char* name, int32_t& precision);
+int32_t KN_Coverage_Get_Precision(const char* name);
 
 // Areas: from the polygons on the two sides of each arc; polygon by polygon, or region by region;
 // and in that way with a check that each ring is closed.

@@ -28,12 +28,12 @@ constexpr ShapefileColumn kPointColumns[] = {kId};
 // Larger areas are written as 1, larger lengths in units of this.
 constexpr double kLargestMeasure = 1000000;
 
-int32_t create(OvWorkArea& work, File* KN_ShapefileOutput::*slot, const char* name,
-               ShapefileType type, std::span<const ShapefileColumn> columns) {
+void create(OvWorkArea& work, File* KN_ShapefileOutput::*slot, const char* name, ShapefileType type,
+            std::span<const ShapefileColumn> columns) {
   if (!work.shapefiles) work.shapefiles = std::make_shared<KN_ShapefileOutput>();
   File& file = work.shapefiles->files.emplace_back();
   (*work.shapefiles).*slot = &file;
-  return file.writer.create(name, type, columns);
+  ov_check(file.writer.create(name, type, columns));
 }
 
 void add_vertex(const OvWorkArea& work, ShapefileShape& shape, const OvPoint& at) {
@@ -71,25 +71,24 @@ double KN_Shapefile_Line_Length(const ShapefileShape& shape) {
 }
 
 template <class... Measure>
-int32_t write_shape(File& file, Measure... measure) {
-  const int32_t status = file.writer.write(file.shape, {double(++file.last_id), measure...});
+void write_shape(File& file, Measure... measure) {
+  ov_check(file.writer.write(file.shape, {double(++file.last_id), measure...}));
   file.shape.clear();
-  return status;
 }
 
 }  // namespace
 
-int32_t KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name) {
-  return create(work, &KN_ShapefileOutput::polygons, name, ShapefileType::polygon, kPolygonColumns);
+void KN_Shapefile_Create_Area_Output(OvWorkArea& work, const char* name) {
+  create(work, &KN_ShapefileOutput::polygons, name, ShapefileType::polygon, kPolygonColumns);
 }
 
-int32_t KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name) {
-  return create(work, &KN_ShapefileOutput::lines, name, ShapefileType::polyline, kLineColumns);
+void KN_Shapefile_Create_Line_Output(OvWorkArea& work, const char* name) {
+  create(work, &KN_ShapefileOutput::lines, name, ShapefileType::polyline, kLineColumns);
 }
 
-int32_t KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint) {
+void KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool multipoint) {
   const ShapefileType type = multipoint ? ShapefileType::multipoint : ShapefileType::point;
-  return create(work, &KN_ShapefileOutput::points, name, type, kPointColumns);
+  create(work, &KN_ShapefileOutput::points, name, type, kPointColumns);
 }
 
 void KN_Shapefile_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
@@ -104,19 +103,19 @@ void KN_Shapefile_Point_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
   add_vertex(work, work.shapefiles->points->shape, at);
 }
 
-int32_t KN_Shapefile_Write_Polygon(OvWorkArea& work) {
+void KN_Shapefile_Write_Polygon(OvWorkArea& work) {
   File& file = *work.shapefiles->polygons;
   const double area = KN_Shapefile_Polygon_Area(file.shape);
-  return write_shape(file, area > kLargestMeasure ? 1 : area);
+  write_shape(file, area > kLargestMeasure ? 1 : area);
 }
 
-int32_t KN_Shapefile_Write_Line(OvWorkArea& work) {
+void KN_Shapefile_Write_Line(OvWorkArea& work) {
   File& file = *work.shapefiles->lines;
   const double length = KN_Shapefile_Line_Length(file.shape);
-  return write_shape(file, length > kLargestMeasure ? length / kLargestMeasure : length);
+  write_shape(file, length > kLargestMeasure ? length / kLargestMeasure : length);
 }
 
-int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
+void KN_Shapefile_Write_Point(OvWorkArea& work) {
   File& file = *work.shapefiles->points;
   if (file.writer.type() == ShapefileType::multipoint) return write_shape(file);
   const double id = ++file.last_id;
@@ -124,25 +123,20 @@ int32_t KN_Shapefile_Write_Point(OvWorkArea& work) {
   for (int32_t i = 0; i < file.shape.points(); ++i) {
     point.x = {file.shape.x[i]};
     point.y = {file.shape.y[i]};
-    if (const int32_t status = file.writer.write(point, {id})) return status;
+    ov_check(file.writer.write(point, {id}));
   }
   file.shape.clear();
-  return 0;
 }
 
-int32_t KN_Shapefile_Close_Output(OvWorkArea& work) {
-  if (!work.shapefiles) return 0;
+void KN_Shapefile_Close_Output(OvWorkArea& work) {
+  if (!work.shapefiles) return;
   KN_ShapefileOutput& output = *work.shapefiles;
   output.polygons = output.lines = output.points = nullptr;
-  for (File& file : output.files)
-    if (const int32_t status = file.writer.finish()) return status;
-  return 0;
+  for (File& file : output.files) ov_check(file.writer.finish());
 }
 
-int32_t KN_Shapefile_Put_In_Place(OvWorkArea& work) {
+void KN_Shapefile_Put_In_Place(OvWorkArea& work) {
   const std::shared_ptr<KN_ShapefileOutput> output = std::move(work.shapefiles);
-  if (!output) return 0;
-  for (File& file : output->files)
-    if (const int32_t status = file.writer.close()) return status;
-  return 0;
+  if (!output) return;
+  for (File& file : output->files) ov_check(file.writer.close());
 }

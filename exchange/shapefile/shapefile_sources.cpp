@@ -18,8 +18,7 @@ namespace {
 constexpr int32_t kMostRecords = 0xFFFFFFF, kMostParts = 0xFFFFFFF;
 
 std::string name_of(const OvLayer& layer) {
-  OvSource source;
-  ov_input_parse_source(layer.source, source);
+  const OvSource source = ov_input_parse_source(layer.source);
   return source.name;
 }
 
@@ -29,39 +28,36 @@ class Shapes {
   Shapes(OvWorkArea& work, int32_t layer)
       : record(KN_Input_File_Record(work, layer)), file_(name_of(work.params->layers[layer])) {}
 
-  int32_t check_file() const {
-    if (!file_.is_open()) return OV_SHAPEFILE_OPEN;
-    return file_.records() > kMostRecords ? OV_SHAPEFILE_RECORDS : 0;
+  void check_file() const {
+    if (!file_.is_open()) throw OV_SHAPEFILE_OPEN;
+    if (file_.records() > kMostRecords) throw OV_SHAPEFILE_RECORDS;
   }
 
-  int32_t begin_input() const {
+  void begin_input() const {
     if (file_.is_open() && ov_logging(record.work))
       KN_Log_Print_Both("  Shape type: %d\n", static_cast<int32_t>(type()));
-    return check_file();
+    check_file();
   }
 
   template <class Take>
-  int32_t each_shape(Take take) {
+  void each_shape(Take take) {
     for (record.feature = 1; record.feature <= file_.records(); ++record.feature) {
-      if (!file_.read(record.feature - 1, shape_)) return OV_SHAPEFILE_READ;
-      if (shape_.part_starts.size() > kMostParts) return OV_SHAPEFILE_PARTS;
+      if (!file_.read(record.feature - 1, shape_)) throw OV_SHAPEFILE_READ;
+      if (shape_.part_starts.size() > kMostParts) throw OV_SHAPEFILE_PARTS;
       record.coords.resize(shape_.points());
       std::ranges::transform(shape_.x, shape_.y, record.coords.begin(), [](double x, double y) {
         return OvCoord{x, y};
       });
       ov_input_convert_vertices(record);
-      if (const int32_t status = take()) return status;
+      take();
     }
-    return 0;
   }
 
   // `take` gets a part's first point and the one behind its last.
   template <class Take>
-  int32_t each_part(Take take) const {
+  void each_part(Take take) const {
     for (std::size_t part = 0; part < shape_.part_starts.size(); ++part)
-      if (const int32_t status = take(shape_.part_starts[part], shape_.part_end(part)))
-        return status;
-    return 0;
+      take(shape_.part_starts[part], shape_.part_end(part));
   }
 
   ShapefileType type() const { return file_.type(); }
@@ -78,13 +74,11 @@ class Shapes {
 };
 
 // A file of another type than polygons passes as long as it yields no segment.
-int32_t refuse_segments(const OvFeatureRecord& record, int32_t first, int32_t end) {
+void refuse_segments(const OvFeatureRecord& record, int32_t first, int32_t end) {
   for (int32_t i = first; i < end; ++i) {
-    if (const int32_t status = ov_coord_check_range(record.work.frame, record.points[i]))
-      return status;
-    if (record.points[i] != record.points[first]) return OV_SHAPEFILE_TYPE;
+    ov_coord_check_range(record.work.frame, record.points[i]);
+    if (record.points[i] != record.points[first]) throw OV_SHAPEFILE_TYPE;
   }
-  return 0;
 }
 
 // Lines and points lie in feature 1 of their layer, which covers the plane, unless the run takes
@@ -109,30 +103,29 @@ OvSides line_sides(const OvFeatureRecord& record, const OvKeyList& feature,
 // A header need not be true: one that claims too much would make the grid so coarse that the
 // features vanish, and some writers leave it empty or as it was. But so would a shape with a broken
 // number, which must come out as a point beyond the grid.
-int32_t KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
+void KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
   constexpr double kFarthest = 1e6;  // times what the header claims
   ShapefileReader file(name);
-  if (!file.is_open()) return OV_SHAPEFILE_OPEN;
+  if (!file.is_open()) throw OV_SHAPEFILE_OPEN;
   extent = KN_EMPTY_MBR;
   ShapefileShape shape;
   for (int32_t record = 0; record < file.records(); ++record) {
-    if (!file.read(record, shape)) return OV_SHAPEFILE_READ;
+    if (!file.read(record, shape)) throw OV_SHAPEFILE_READ;
     extent = shape.box(extent);
   }
   const KN_Mbr& claimed = file.extent();
   const double size = std::max(claimed.xmax - claimed.xmin, claimed.ymax - claimed.ymin);
   const double reach = std::max(extent.xmax - extent.xmin, extent.ymax - extent.ymin);
   if (size > 0 && !(reach <= kFarthest * size)) extent = claimed;
-  return 0;
 }
 
-int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
+void KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
   Shapes shapes(work, layer);
-  if (const int32_t status = shapes.begin_input()) return status;
+  shapes.begin_input();
   const bool of_lines = shapes.type() == ShapefileType::polyline;
   const bool of_polygons =
       shapes.type() == ShapefileType::polygon || shapes.type() == ShapefileType::polygon_z;
-  if (of_lines && !work.params->code_is(OV_OP_POLYGONIZE)) return OV_SOURCE_TEXT;
+  if (of_lines && !work.params->code_is(OV_OP_POLYGONIZE)) throw OV_SOURCE_TEXT;
   work.params->layers[layer].features = shapes.count();
   // The keys beside a line stand for the plane around it, and the sweep must not count them as
   // areas.
@@ -144,8 +137,8 @@ int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
                       .right_mask = ov_layer_bit(1),
                       .left = &plane.list,
                       .right = &plane.list};
-  return shapes.each_shape([&]() -> int32_t {
-    if (shapes.is_filtered_out()) return 0;
+  shapes.each_shape([&]() {
+    if (shapes.is_filtered_out()) return;
     const OvKeyList feature(ov_input_feature_key(record));
     OvRingValues values{.sides = of_lines ? fence
                                           : OvSides{.right_mask = ov_layer_bit(record.layer),
@@ -155,50 +148,50 @@ int32_t KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
     values.sides.sequence_fixed = true;
     if (KN_Input_Names_Outlines(*work.params)) values.sides.self = &feature.list;
     KN_OutlineCheck outline;
-    const int32_t status = shapes.each_part([&](int32_t first, int32_t end) {
+    shapes.each_part([&](int32_t first, int32_t end) {
       if (of_polygons) outline.add(record.feature, record.points[first], record.points[end - 1]);
-      return of_lines || of_polygons ? ov_input_add_ring(record, first, end, values)
-                                     : refuse_segments(record, first, end);
+      if (of_lines || of_polygons)
+        ov_input_add_ring(record, first, end, values);
+      else
+        refuse_segments(record, first, end);
     });
-    return status || outline.all_close(work.params->cluster_tolerance) ? status : OV_SHAPEFILE_READ;
+    if (!outline.all_close(work.params->cluster_tolerance)) throw OV_SHAPEFILE_READ;
   });
 }
 
-int32_t KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer) {
+void KN_Input_Read_Shapefile_Lines(OvWorkArea& work, int32_t layer) {
   Shapes shapes(work, layer);
-  if (const int32_t status = shapes.begin_input()) return status;
+  shapes.begin_input();
   const OvParamBlock& params = *work.params;
   OvFeatureRecord& record = shapes.record;
   const OvKeyList plane(ov_make_key(work.pools, record.layer, 1));
-  return shapes.each_shape([&] {
+  shapes.each_shape([&] {
     const OvKeyList feature(ov_input_feature_key(record));
     OvLineValues values{.sides = line_sides(record, feature, plane),
                         .inner = ov_input_line_vertex(record),
                         .window = params.filtering ? &params.window : nullptr};
-    return shapes.each_part([&](int32_t first, int32_t end) {
+    shapes.each_part([&](int32_t first, int32_t end) {
       values.end = values.inner;
       if (record.points[first] != record.points[end - 1]) values.end.key = -values.inner.key;
       values.start = values.end;
-      return ov_input_add_line(record, first, end - 1, values);
+      ov_input_add_line(record, first, end - 1, values);
     });
   });
 }
 
-int32_t KN_Input_Read_Shapefile_Points(OvWorkArea& work, int32_t layer) {
+void KN_Input_Read_Shapefile_Points(OvWorkArea& work, int32_t layer) {
   Shapes shapes(work, layer);
-  if (const int32_t status = shapes.begin_input()) return status;
+  shapes.begin_input();
   const OvKeyList plane(ov_make_key(work.pools, shapes.record.layer, 1));
-  return shapes.each_shape(
-      [&] { return KN_Input_Add_Points(shapes.record, sides_of(*work.params, plane)); });
+  shapes.each_shape([&] { KN_Input_Add_Points(shapes.record, sides_of(*work.params, plane)); });
 }
 
-int32_t ov_output_load_points_shapefile(OvWorkArea& work, int32_t layer) {
+void ov_output_load_points_shapefile(OvWorkArea& work, int32_t layer) {
   Shapes shapes(work, layer);
-  if (const int32_t status = shapes.check_file()) return status;
+  shapes.check_file();
   const OvFeatureRecord& record = shapes.record;
-  return shapes.each_shape([&] {
+  shapes.each_shape([&] {
     for (const OvPoint& at : record.points)
       ov_output_add_layer_point(work, record.layer, record.feature, at, nullptr);
-    return 0;
   });
 }

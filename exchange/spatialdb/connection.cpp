@@ -38,7 +38,7 @@ std::string_view take_word(std::string_view& line) {
 
 }  // namespace
 
-int32_t KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection) {
+void KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection) {
   std::ifstream file(name);
   connection = {};
   for (std::string text; std::getline(file, text);) {
@@ -47,28 +47,26 @@ int32_t KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnecti
     const std::string_view keyword = take_word(line), value = take_word(line);
     if (keyword.empty()) break;
     const Field field = KN_Control_Keyword_Token(keyword);
-    if (!field || value.empty() || value.size() > kLongestValue) return OV_CONNECTION_KEYWORD;
+    if (!field || value.empty() || value.size() > kLongestValue) throw OV_CONNECTION_KEYWORD;
     connection.*field = value;
   }
   if (connection.tablespace == kNoTablespace) connection.tablespace.clear();
-  return file.is_open() && !file.bad() ? 0 : OV_CONNECTION_FILE;
+  if (!file.is_open() || file.bad()) throw OV_CONNECTION_FILE;
 }
 
-int32_t KN_SpatialDb_Connect(OvWorkArea& work) {
-  if (!work.params->outputs.database) return 0;
+void KN_SpatialDb_Connect(OvWorkArea& work) {
+  if (!work.params->outputs.database) return;
   KN_SpatialDbConnection connection;
-  if (const int32_t status =
-          KN_SpatialDb_Read_Connection_File(work.params->request.ConnectionFile, connection))
-    return status;
+  KN_SpatialDb_Read_Connection_File(work.params->request.ConnectionFile, connection);
   work.database = std::make_shared<KN_SpatialDbState>();
   try {
     work.database->database =
         SpatialDatabase::connect(connection, [&work] { KN_RecordPool_Poll(work.pools); });
   } catch (const DatabaseError& error) {
     KN_SpatialDb_Abort(work, &error);
-    return OV_DATABASE;
+    throw OV_DATABASE;
   }
-  return KN_SpatialDb_Attempt(work, OV_DATABASE_TABLES, KN_SpatialDb_Create_Graph_Tables);
+  KN_SpatialDb_Attempt(work, OV_DATABASE_TABLES, KN_SpatialDb_Create_Graph_Tables);
 }
 
 void KN_SpatialDb_Disconnect(OvWorkArea& work) {

@@ -32,13 +32,13 @@ struct KN_SpatialDbState {
 
 using KN_SpatialDbConnection = DatabaseLogin;
 
-// 0, OV_CONNECTION_FILE for a file that cannot be read, or OV_CONNECTION_KEYWORD for a line that is
-// not a keyword and its value.
-int32_t KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection);
+// Throws OV_CONNECTION_FILE for a file that cannot be read, and OV_CONNECTION_KEYWORD for a line
+// that is not a keyword and its value.
+void KN_SpatialDb_Read_Connection_File(const char* name, KN_SpatialDbConnection& connection);
 
 // Does nothing unless the run writes to a database. Creates the two graph tables where they are
-// missing. 0, OV_DATABASE_TABLES, OV_DATABASE, OV_CONNECTION_FILE or OV_CONNECTION_KEYWORD.
-int32_t KN_SpatialDb_Connect(OvWorkArea& work);
+// missing. Throws OV_DATABASE and OV_DATABASE_TABLES.
+void KN_SpatialDb_Connect(OvWorkArea& work);
 void KN_SpatialDb_Disconnect(OvWorkArea& work);
 
 void KN_SpatialDb_Report_Error(const DatabaseError& error);
@@ -46,16 +46,15 @@ void KN_SpatialDb_Report_Error(const DatabaseError& error);
 // Says that the run gives its database up, with the error where there is one, and disconnects.
 void KN_SpatialDb_Abort(OvWorkArea& work, const DatabaseError* error = nullptr);
 
-// Takes a step that talks to the server; 0, or `failure` after the error has been reported and the
+// Takes a step that talks to the server. Throws `failure` after the error has been reported and the
 // database given up.
 template <class Step>
-int32_t KN_SpatialDb_Attempt(OvWorkArea& work, int32_t failure, Step&& step) {
+void KN_SpatialDb_Attempt(OvWorkArea& work, OvprocStatEnum failure, Step&& step) {
   try {
     step(*work.database->database);
-    return 0;
   } catch (const DatabaseError& error) {
     KN_SpatialDb_Report_Error(error);
     KN_SpatialDb_Abort(work);
-    return failure;
+    throw failure;
   }
 }

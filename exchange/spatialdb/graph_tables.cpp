@@ -53,15 +53,14 @@ double digits_of(double low, double high) {
   return std::min(ov_whole_log10(high - low) - ov_whole_log10(reach) + kDoubleDigits, kMostDigits);
 }
 
-int32_t derive_units(KN_GraphsRow& row) {
+void derive_units(KN_GraphsRow& row) {
   const double width = row.xmax - row.xmin, height = row.ymax - row.ymin;
-  if (!(width > 0)) return OV_EXTENT_X_EMPTY;
-  if (!(height > 0)) return OV_EXTENT_Y_EMPTY;
+  if (!(width > 0)) throw OV_EXTENT_X_EMPTY;
+  if (!(height > 0)) throw OV_EXTENT_Y_EMPTY;
   const double digits = std::min(digits_of(row.xmin, row.xmax), digits_of(row.ymin, row.ymax));
   row.xy_units = std::pow(10.0, digits - ov_whole_log10(std::max(width, height)) - 1);
   row.false_x = row.xmin - 1;
   row.false_y = row.ymin - 1;
-  return 0;
 }
 
 }  // namespace
@@ -104,14 +103,14 @@ void KN_SpatialDb_Extend_Graph_Extent(const OvWorkArea& work, KN_GraphsRow& row)
   row.ymax = std::max(row.ymax, ov_coord_y_from_grid(c, extent.ymax));
 }
 
-int32_t KN_SpatialDb_Compute_Units(KN_GraphsRow& row) {
-  const int32_t status = derive_units(row);
-  if (row.xy_units < 1) return OV_DATABASE_UNITS;
-  if (status) return status;
+void KN_SpatialDb_Compute_Units(KN_GraphsRow& row) {
+  OvAttempts deriving;
+  deriving.take([&] { derive_units(row); });
+  if (row.xy_units < 1) throw OV_DATABASE_UNITS;
+  deriving.conclude();
   row.coordinate_system = 0;
   row.description.assign(1, ' ');
   row.false_m = row.m_units = 0;
-  return 0;
 }
 
 void KN_SpatialDb_Put_Graph_Class_Row(SpatialDatabase& database, KN_GraphClassesRow row) {

@@ -39,9 +39,9 @@ void KN_SpatialDb_Update_Graph_Row(SpatialDatabase& database, KN_GraphsRow& row)
 
 void KN_SpatialDb_Extend_Graph_Extent(const OvWorkArea& work, KN_GraphsRow& row);
 
-// Derives the false origin and the units from the extent; 0, OV_DATABASE_UNITS where the units are
-// below 1, else OV_EXTENT_X_EMPTY or OV_EXTENT_Y_EMPTY for an extent without width or height.
-int32_t KN_SpatialDb_Compute_Units(KN_GraphsRow& row);
+// Derives the false origin and the units from the extent. Throws OV_DATABASE_UNITS where the units
+// are below 1, else OV_EXTENT_X_EMPTY or OV_EXTENT_Y_EMPTY for an extent without width or height.
+void KN_SpatialDb_Compute_Units(KN_GraphsRow& row);
 
 // Inserts the row unless one of any dataset has its graph, feature type and name. Inside a
 // transaction: others that look for a row wait until it ends.

@@ -15,7 +15,7 @@ constexpr int32_t kChainVertices = 499;
 
 struct Family {
   const char* column;
-  int32_t open_failure, row_failure, close_failure;
+  OvprocStatEnum open_failure, row_failure, close_failure;
 };
 
 const Family& family_of(DatabaseGeometry geometry) {
@@ -68,7 +68,7 @@ std::string KN_SpatialDb_Make_Layer_Name(const KN_GraphClassesRow& row) {
   return row.dataset + '_' + row.graph + '_' + row.feature_type + '_' + row.name;
 }
 
-int32_t KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const char* name) {
+void KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const char* name) {
   KN_SpatialDbState& state = *work.database;
   const Family& family = family_of(rule.geometry);
   const KN_GraphClassesRow row{state.graph.dataset, state.graph.graph, rule.feature_type, name};
@@ -76,86 +76,87 @@ int32_t KN_SpatialDb_Create_Layer(OvWorkArea& work, const LayerRule& rule, const
   // Cut short, it could be the name of another layer, which would then be deleted.
   if (table.size() > kDatabaseNameBytes) {
     KN_SpatialDb_Abort(work);
-    return family.open_failure;
+    throw family.open_failure;
   }
   // Two feature types of lines have one name.
   std::erase_if(state.layers, [&](const auto& layer) { return layer.table == table; });
   auto& layer = state.layers.emplace_back(DatabaseLayer{table, family.column, rule.geometry}, row);
-  return KN_SpatialDb_Attempt(work, family.open_failure,
-                              [&](SpatialDatabase& database) { database.create_layer(layer); });
+  KN_SpatialDb_Attempt(work, family.open_failure,
+                       [&](SpatialDatabase& database) { database.create_layer(layer); });
 }
 
-int32_t create_layers(OvWorkArea& work) {
+void create_layers(OvWorkArea& work) {
   const OvKind kind = work.database->kind;
   const std::span<const int32_t> types = output_types(work);
   for (std::size_t k = 0; k < types.size(); ++k) {
     say_if_nodes(types[k]);
     if (const LayerRule* rule = rule_for(kind, types[k])) {
       const char* name = work.params->request.OutputName[k];
-      if (const int32_t status = KN_SpatialDb_Create_Layer(work, *rule, name)) return status;
+      KN_SpatialDb_Create_Layer(work, *rule, name);
     } else if (types[k] != KN_OUTPUT_NODE && types[k] != KN_OUTPUT_NONE && kind != OvKind::point) {
-      return OV_OUTPUT_TYPE;
+      throw OV_OUTPUT_TYPE;
     }
   }
-  return 0;
 }
 
-int32_t change_transaction(OvWorkArea& work, const char* message, void (SpatialDatabase::*change)(),
-                           int32_t failure) {
+void change_transaction(OvWorkArea& work, const char* message, void (SpatialDatabase::*change)(),
+                        OvprocStatEnum failure) {
   KN_Log_Print(stdout, "%s\n", message);
   try {
     (*work.database->database.*change)();
-    return 0;
   } catch (const DatabaseError& error) {
     KN_SpatialDb_Abort(work, &error);
-    return failure;
+    throw failure;
   }
 }
 
 // In the transaction that ends the output. They are listed last, since other runs then have to wait
 // for its end, and it may itself have to wait for readers of old layers.
-int32_t finish_layers(OvWorkArea& work) {
+void finish_layers(OvWorkArea& work) {
   std::vector<KN_SpatialDbLayer>& layers = work.database->layers;
   for (KN_SpatialDbLayer& layer : layers) {
     const auto finish = [&](SpatialDatabase& database) { database.finish_layer(layer); };
-    const int32_t failure = family_of(layer.geometry).close_failure;
-    if (const int32_t status = KN_SpatialDb_Attempt(work, failure, finish)) return status;
+    const OvprocStatEnum failure = family_of(layer.geometry).close_failure;
+    KN_SpatialDb_Attempt(work, failure, finish);
   }
-  return KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, [&](SpatialDatabase& database) {
+  KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, [&](SpatialDatabase& database) {
     for (const KN_SpatialDbLayer& layer : layers)
       KN_SpatialDb_Put_Graph_Class_Row(database, layer.listing);
     layers.clear();
   });
 }
 
-int32_t open_output(OvWorkArea& work, OvKind kind) {
-  if (!work.database) return OV_DATABASE;
+void open_output(OvWorkArea& work, OvKind kind) {
+  if (!work.database) throw OV_DATABASE;
   work.database->kind = kind;
   KN_GraphsRow& graph = work.database->graph = KN_SpatialDb_Init_Graph_Row(*work.params);
   const auto put_row = [&](SpatialDatabase& database) {
     KN_SpatialDb_Put_Graph_Row(database, graph);
   };
-  if (const int32_t status = KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_READ, put_row)) return status;
+  KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_READ, put_row);
   KN_SpatialDb_Extend_Graph_Extent(work, graph);
-  const int32_t no_units = KN_SpatialDb_Compute_Units(graph);
-  if (no_units && kind != OvKind::point) return no_units;
-  if (const int32_t status = create_layers(work)) return status;
-  return change_transaction(work, "Starting transaction", &SpatialDatabase::start_transaction,
-                            OV_TRANSACTION_START);
+  try {
+    KN_SpatialDb_Compute_Units(graph);
+  } catch (const OvprocStatEnum) {
+    if (kind != OvKind::point) throw;
+  }
+  create_layers(work);
+  change_transaction(work, "Starting transaction", &SpatialDatabase::start_transaction,
+                     OV_TRANSACTION_START);
 }
 
 // --- Rows ---
 
-int32_t add_row(OvWorkArea& work, DatabaseGeometry geometry, int32_t fid,
-                std::span<const DatabasePath> paths) {
+void add_row(OvWorkArea& work, DatabaseGeometry geometry, int32_t fid,
+             std::span<const DatabasePath> paths) {
   auto& layers = work.database->layers;
   const auto layer = std::find_if(layers.rbegin(), layers.rend(), [&](const auto& candidate) {
     return candidate.geometry == geometry;
   });
-  if (layer == layers.rend()) return 0;
-  const int32_t failure = family_of(geometry).row_failure;
-  return KN_SpatialDb_Attempt(
-      work, failure, [&](SpatialDatabase& database) { database.add_row(*layer, fid, paths); });
+  if (layer == layers.rend()) return;
+  const OvprocStatEnum failure = family_of(geometry).row_failure;
+  KN_SpatialDb_Attempt(work, failure,
+                       [&](SpatialDatabase& database) { database.add_row(*layer, fid, paths); });
 }
 
 double length_of(const std::vector<DatabasePoint>& line) {
@@ -167,29 +168,28 @@ double length_of(const std::vector<DatabasePoint>& line) {
 
 }  // namespace
 
-int32_t KN_SpatialDb_Open_Area_Output(OvWorkArea& work) {
-  return open_output(work, OvKind::area);
+void KN_SpatialDb_Open_Area_Output(OvWorkArea& work) {
+  open_output(work, OvKind::area);
 }
 
-int32_t KN_SpatialDb_Open_Line_Output(OvWorkArea& work) {
-  return open_output(work, OvKind::line);
+void KN_SpatialDb_Open_Line_Output(OvWorkArea& work) {
+  open_output(work, OvKind::line);
 }
 
-int32_t KN_SpatialDb_Open_Point_Output(OvWorkArea& work) {
-  return open_output(work, OvKind::point);
+void KN_SpatialDb_Open_Point_Output(OvWorkArea& work) {
+  open_output(work, OvKind::point);
 }
 
-int32_t KN_SpatialDb_Close_Output(OvWorkArea& work) {
-  if (!work.database) return OV_DATABASE;
+void KN_SpatialDb_Close_Output(OvWorkArea& work) {
+  if (!work.database) throw OV_DATABASE;
   const auto update_row = [&](SpatialDatabase& database) {
     KN_SpatialDb_Update_Graph_Row(database, work.database->graph);
   };
-  if (const int32_t status = KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, update_row))
-    return status;
+  KN_SpatialDb_Attempt(work, OV_GRAPH_ROW_WRITE, update_row);
   for (const int32_t type : output_types(work)) say_if_nodes(type);
-  if (const int32_t status = finish_layers(work)) return status;
-  return change_transaction(work, "Committing the transaction",
-                            &SpatialDatabase::commit_transaction, OV_TRANSACTION_COMMIT);
+  finish_layers(work);
+  change_transaction(work, "Committing the transaction", &SpatialDatabase::commit_transaction,
+                     OV_TRANSACTION_COMMIT);
 }
 
 void KN_SpatialDb_Start_Line(OvWorkArea& work, const OvArc& chain) {
@@ -205,18 +205,16 @@ bool KN_SpatialDb_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
   return ++state.chain_vertices == kChainVertices;
 }
 
-int32_t KN_SpatialDb_Write_Line(OvWorkArea& work, int32_t end_node, bool may_drop, bool& dropped) {
+bool KN_SpatialDb_Write_Line(OvWorkArea& work, int32_t end_node, bool may_drop) {
   KN_SpatialDbState& state = *work.database;
-  dropped = may_drop && state.chain.left_polygon == state.chain.right_polygon &&
-            length_of(state.line.points) <= work.params->request.DangleDistance;
+  const bool dropped = may_drop && state.chain.left_polygon == state.chain.right_polygon &&
+                       length_of(state.line.points) <= work.params->request.DangleDistance;
   if (!dropped) {
     state.graph.max_node = std::max(state.graph.max_node, end_node);
-    if (const int32_t status =
-            add_row(work, DatabaseGeometry::line, state.chain.number, {&state.line, 1}))
-      return status;
+    add_row(work, DatabaseGeometry::line, state.chain.number, {&state.line, 1});
   }
   state.line.points.clear();
-  return 0;
+  return !dropped;
 }
 
 void KN_SpatialDb_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
@@ -225,7 +223,7 @@ void KN_SpatialDb_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPo
   rings.back().push_back(at);
 }
 
-int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
+void KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
   std::vector<DatabasePath> paths;
   for (const OvSimpleRing& ring : ov_simple_rings(work.database->rings)) {
     DatabasePath& path = paths.emplace_back();
@@ -235,10 +233,10 @@ int32_t KN_SpatialDb_Write_Polygon(OvWorkArea& work, int32_t polygon) {
       path.points.push_back(ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at));
   }
   work.database->rings.clear();
-  return add_row(work, DatabaseGeometry::polygons, polygon, paths);
+  add_row(work, DatabaseGeometry::polygons, polygon, paths);
 }
 
-int32_t KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at) {
+void KN_SpatialDb_Write_Point(OvWorkArea& work, int32_t number, const OvPoint& at) {
   const DatabasePath point{{ov_coord_xy_from_grid<DatabasePoint>(work.frame.mapping, at)}};
-  return add_row(work, DatabaseGeometry::point, number, {&point, 1});
+  add_row(work, DatabaseGeometry::point, number, {&point, 1});
 }

@@ -23,7 +23,7 @@ using Row = std::array<int64_t, 6>;
 struct Limit {
   int32_t column;
   int64_t most;  // magnitude
-  int32_t status;
+  OvprocStatEnum failure;
 };
 
 struct Table {
@@ -136,19 +136,18 @@ OvPoint point_of(const Table& table, const Row& row) {
   return {row[table.x_column], row[table.x_column + 1]};
 }
 
-int32_t check_limits(const Table& table, const Row& row) {
+void check_limits(const Table& table, const Row& row) {
   for (const Limit& limit : table.limits)
-    if (row[limit.column] > limit.most || row[limit.column] < -limit.most) return limit.status;
-  return 0;
+    if (row[limit.column] > limit.most || row[limit.column] < -limit.most) throw limit.failure;
 }
 
-int32_t parse_row(const OvWorkArea& work, const Table& table, std::string_view line, Row& row) {
+void parse_row(const OvWorkArea& work, const Table& table, std::string_view line, Row& row) {
   for (int64_t& number : std::span(row).first(table.columns))
-    if (!take_number(line, number)) return OV_TEXT_OPEN;
-  const int32_t too_large = check_limits(table, row);
-  if (too_large && !table.range_first) return too_large;
-  const int32_t outside = ov_coord_check_range(work.frame, point_of(table, row));
-  return outside ? outside : too_large;
+    if (!take_number(line, number)) throw OV_TEXT_OPEN;
+  const OvPoint at = point_of(table, row);
+  if (table.range_first) ov_coord_check_range(work.frame, at);
+  check_limits(table, row);
+  if (!table.range_first) ov_coord_check_range(work.frame, at);
 }
 
 void join_rows(OvFeatureRecord& record, const Table& table, const Row& from, const Row& to,
@@ -161,7 +160,7 @@ void join_rows(OvFeatureRecord& record, const Table& table, const Row& from, con
   KN_Input_Add_Segment(record.work, segment);
 }
 
-int32_t read_table(OvWorkArea& work, int32_t layer, const Table& table) {
+void read_table(OvWorkArea& work, int32_t layer, const Table& table) {
   std::ifstream file(work.params->layers[layer].source);
   OvFeatureRecord record = KN_Input_File_Record(work, layer);
   std::optional<Row> last;
@@ -169,27 +168,27 @@ int32_t read_table(OvWorkArea& work, int32_t layer, const Table& table) {
   for (std::string line; std::getline(file, line);) {
     if (line.find_first_not_of(kBlanks) == line.npos) continue;
     Row row{};
-    if (const int32_t status = parse_row(work, table, line, row)) return status;
+    parse_row(work, table, line, row);
     if (last) join_rows(record, table, *last, row, outlines);
     last = row;
   }
   const OvParamBlock& params = *work.params;
   const bool of_areas =
       params.layers[layer].type == OvKind::area && !params.code_is(OV_OP_POLYGONIZE);
-  if (of_areas && !outlines.all_close(params.cluster_tolerance)) return OV_TEXT_OPEN;
-  return file.is_open() && !file.bad() ? 0 : OV_TEXT_OPEN;
+  if (of_areas && !outlines.all_close(params.cluster_tolerance)) throw OV_TEXT_OPEN;
+  if (!file.is_open() || file.bad()) throw OV_TEXT_OPEN;
 }
 
 }  // namespace
 
-int32_t KN_Input_Read_Text_Segments(OvWorkArea& work, int32_t layer) {
-  return read_table(work, layer, segments::kTable);
+void KN_Input_Read_Text_Segments(OvWorkArea& work, int32_t layer) {
+  read_table(work, layer, segments::kTable);
 }
 
-int32_t KN_Input_Read_Table_CX(OvWorkArea& work, int32_t layer) {
-  return read_table(work, layer, chains::kTable);
+void KN_Input_Read_Table_CX(OvWorkArea& work, int32_t layer) {
+  read_table(work, layer, chains::kTable);
 }
 
-int32_t KN_Input_Read_Table_PX(OvWorkArea& work, int32_t layer) {
-  return read_table(work, layer, rings::kTable);
+void KN_Input_Read_Table_PX(OvWorkArea& work, int32_t layer) {
+  read_table(work, layer, rings::kTable);
 }

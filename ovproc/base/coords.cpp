@@ -52,12 +52,11 @@ void set_xy_grid_extent(OvCoordConversion& c) {
   c.xy.grid_ymax = ov_coord_y_to_grid(c, c.xy.ymax);
 }
 
-int32_t ask_host(const OverlayControlData& request, OvCoordParams& params) {
-  const int32_t status = request.GraphPrecisionHook(
-      request.ProgressImage, &params.xy_scale, &params.false_x, &params.false_y, &params.z_scale,
-      &params.false_z, &params.m_scale, &params.false_m);
-  if (status) return status;
-  return params.xy_scale > 0 ? 0 : OV_GRAPH_XY_SCALE;
+void ask_host(const OverlayControlData& request, OvCoordParams& params) {
+  ov_check(request.GraphPrecisionHook(request.ProgressImage, &params.xy_scale, &params.false_x,
+                                      &params.false_y, &params.z_scale, &params.false_z,
+                                      &params.m_scale, &params.false_m));
+  if (!(params.xy_scale > 0)) throw OV_GRAPH_XY_SCALE;
 }
 
 OvCoordValue false_origin_value(double scale, double origin, double minimum, double maximum) {
@@ -84,18 +83,28 @@ void set_false_origin(OvCoordConversion& c, const OvCoordParams& params, const O
   c.z.null_value = extent.z_null;
 }
 
+// The finest grid for an extent, unless it is too flat for one.
+bool allows(const OvExtent& extent, OvCoordParams& finest) {
+  try {
+    ov_coord_setup_all(3, extent, finest);
+    return true;
+  } catch (const OvprocStatEnum) {
+    return false;
+  }
+}
+
 }  // namespace
 
 double ov_whole_log10(double value) {
   return std::trunc(std::log10(value));
 }
 
-int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
-                          double xmax, double ymax) {
+void ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
+                       double xmax, double ymax) {
   set_extent(c.xy, xmin, ymin, xmax, ymax);
   const double width = xmax - xmin, height = ymax - ymin;
-  if (!is_range(width)) return OV_EXTENT_X_EMPTY;
-  if (!is_range(height)) return OV_EXTENT_Y_EMPTY;
+  if (!is_range(width)) throw OV_EXTENT_X_EMPTY;
+  if (!is_range(height)) throw OV_EXTENT_Y_EMPTY;
   const double significant = precision == 1 ? 7 : 15;
   const double digits =
       std::min({range_digits(significant, xmin, xmax), range_digits(significant, ymin, ymax),
@@ -105,29 +114,23 @@ int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, 
   c.xy.x_origin = (xmin + xmax) / 2;
   c.xy.y_origin = (ymin + ymax) / 2;
   set_xy_grid_extent(c);
-  return 0;
 }
 
-int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
-                         double null_value) {
-  if (!setup_value(c.z, precision, zmin, zmax)) return OV_EXTENT_Z_EMPTY;
+void ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
+                      double null_value) {
+  if (!setup_value(c.z, precision, zmin, zmax)) throw OV_EXTENT_Z_EMPTY;
   c.z.null_value = null_value;
-  return 0;
 }
 
-int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax) {
-  return setup_value(c.m, precision, mmin, mmax) ? 0 : OV_EXTENT_M_EMPTY;
+void ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax) {
+  if (!setup_value(c.m, precision, mmin, mmax)) throw OV_EXTENT_M_EMPTY;
 }
 
-int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params) {
+void ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params) {
   OvCoordConversion c;
-  int32_t status =
-      ov_coord_setup_xy(c, precision, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
-  if (!status && extent.zmax > extent.zmin)
-    status = ov_coord_setup_z(c, precision, extent.zmin, extent.zmax, 0);
-  if (!status && extent.mmax > extent.mmin)
-    status = ov_coord_setup_m(c, precision, extent.mmin, extent.mmax);
-  if (status) return status;
+  ov_coord_setup_xy(c, precision, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
+  if (extent.zmax > extent.zmin) ov_coord_setup_z(c, precision, extent.zmin, extent.zmax, 0);
+  if (extent.mmax > extent.mmin) ov_coord_setup_m(c, precision, extent.mmin, extent.mmax);
   params = {
       .xy_scale = c.xy.scale,
       .false_x = extent.xmin - (extent.xmax - extent.xmin) / 20,
@@ -137,21 +140,20 @@ int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordPar
       .m_scale = c.m.scale,
       .false_m = extent.mmin,
   };
-  return 0;
 }
 
-int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent) {
+void ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent) {
   const OverlayControlData& request = work.params->request;
   OvCoordParams params;
   if (request.ZeroTolerance || !request.GraphPrecisionHook) {
-    if (const int32_t status = ov_coord_setup_all(3, extent, params)) return status;
+    ov_coord_setup_all(3, extent, params);
   } else {
-    if (const int32_t status = ask_host(request, params)) return status;
+    ask_host(request, params);
     // A tolerance of a few grid units would move vertices by a good part of itself. An extent that
     // allows no finer grid keeps the host's.
     const double tolerance = work.params->xy_requested;
     OvCoordParams finer;
-    if (tolerance > 0 && tolerance * params.xy_scale < 6 && !ov_coord_setup_all(3, extent, finer) &&
+    if (tolerance > 0 && tolerance * params.xy_scale < 6 && allows(extent, finer) &&
         finer.xy_scale > params.xy_scale) {
       params.xy_scale = finer.xy_scale;
       params.false_x = finer.false_x;
@@ -159,14 +161,17 @@ int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent) {
     }
   }
   set_false_origin(work.frame.mapping, params, extent);
-  return 0;
 }
 
 void ov_coord_setup_empty(OvWorkArea& work) {
   const OverlayControlData& request = work.params->request;
   const OvCoordParams plain{.xy_scale = 1, .z_scale = 1, .m_scale = 1};
   OvCoordParams params = plain;
-  if (request.GraphPrecisionHook && ask_host(request, params)) params = plain;
+  try {
+    if (request.GraphPrecisionHook) ask_host(request, params);
+  } catch (const OvprocStatEnum) {
+    params = plain;
+  }
   set_false_origin(work.frame.mapping, params,
                    {.xmin = params.false_x,
                     .ymin = params.false_y,
@@ -181,33 +186,33 @@ void ov_coord_set_valid_ranges(OvCoordFrame& frame) {
   frame.xy_high = frame.zm_high = OV_GRID_LIMIT;
 }
 
-int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p) {
-  const auto valid = [&](int64_t v) { return v >= frame.xy_low && v <= frame.xy_high; };
-  if (valid(p.x) && valid(p.y)) return 0;
-  const char axis = valid(p.x) ? 'Y' : 'X';
+void ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p) {
+  if (ov_coord_in_range(frame, p)) return;
+  const bool is_x = p.x < frame.xy_low || p.x > frame.xy_high;
+  const char axis = is_x ? 'X' : 'Y';
   if (KN_Log_Enabled()) {
     KN_Log_Print(stdout, "Bad %c coordinate at: %" PRId64 " %" PRId64 "\n", axis, p.x, p.y);
     KN_Log_Print_Both("%c coord out of extent at: %f %f\n", axis,
                       ov_coord_x_from_grid(frame.mapping, p.x),
                       ov_coord_y_from_grid(frame.mapping, p.y));
   }
-  return axis == 'X' ? OV_X_OUT_OF_RANGE : OV_Y_OUT_OF_RANGE;
+  throw is_x ? OV_X_OUT_OF_RANGE : OV_Y_OUT_OF_RANGE;
 }
 
-int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z) {
-  if (z == OV_GRID_NULL || (z >= frame.zm_low && z <= frame.zm_high)) return 0;
+void ov_coord_check_z(const OvCoordFrame& frame, int64_t z) {
+  if (z == OV_GRID_NULL || (z >= frame.zm_low && z <= frame.zm_high)) return;
   if (KN_Log_Enabled()) {
     const double value = ov_coord_z_from_grid(frame.mapping, z);
     KN_Log_Print(stdout, "Bad Z coordinate: %f\n", value);
     KN_Log_Print(KN_Log_Stream(), "Z coord out of extent: %f\n", value);
   }
-  return OV_Z_OUT_OF_RANGE;
+  throw OV_Z_OUT_OF_RANGE;
 }
 
-int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m) {
-  if (m == OV_GRID_NULL || (m >= frame.zm_low && m <= frame.zm_high)) return 0;
+void ov_coord_check_m(const OvCoordFrame& frame, int64_t m) {
+  if (m == OV_GRID_NULL || (m >= frame.zm_low && m <= frame.zm_high)) return;
   if (KN_Log_Enabled()) KN_Log_Print_Both("Bad M of %f\n", ov_coord_m_from_grid(frame.mapping, m));
-  return OV_M_OUT_OF_RANGE;
+  throw OV_M_OUT_OF_RANGE;
 }
 
 KN_Status KN_GetFenwoldConvParamsFromExtents(KN_OPTION precision, const KN_Mbr* extent, double zmin,
@@ -219,25 +224,26 @@ KN_Status KN_GetFenwoldConvParamsFromExtents(KN_OPTION precision, const KN_Mbr* 
     return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
   const int32_t kind = ov_precision_kind(precision);
   if (!kind) return {KN_KIND_ENGINE, KN_STATUS_BAD_PRECISION};
-  OvCoordParams params;
-  const int32_t status = ov_coord_setup_all(kind,
-                                            {.xmin = extent->xmin,
-                                             .ymin = extent->ymin,
-                                             .xmax = extent->xmax,
-                                             .ymax = extent->ymax,
-                                             .zmin = zmin,
-                                             .zmax = zmax,
-                                             .mmin = mmin,
-                                             .mmax = mmax,
-                                             .z_null = 0},
-                                            params);
-  if (status) return {KN_KIND_PROCESSOR, status};
-  *xy_scale = params.xy_scale;
-  *false_x = params.false_x;
-  *false_y = params.false_y;
-  *z_scale = params.z_scale;
-  *false_z = params.false_z;
-  *m_scale = params.m_scale;
-  *false_m = params.false_m;
-  return KN_OK;
+  return KN_Guarded([&] {
+    OvCoordParams params;
+    ov_coord_setup_all(kind,
+                       {.xmin = extent->xmin,
+                        .ymin = extent->ymin,
+                        .xmax = extent->xmax,
+                        .ymax = extent->ymax,
+                        .zmin = zmin,
+                        .zmax = zmax,
+                        .mmin = mmin,
+                        .mmax = mmax,
+                        .z_null = 0},
+                       params);
+    *xy_scale = params.xy_scale;
+    *false_x = params.false_x;
+    *false_y = params.false_y;
+    *z_scale = params.z_scale;
+    *false_z = params.false_z;
+    *m_scale = params.m_scale;
+    *false_m = params.false_m;
+    return KN_OK;
+  });
 }

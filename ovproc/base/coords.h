@@ -31,20 +31,20 @@ constexpr int32_t ov_precision_kind(KN_OPTION option) {
 double ov_whole_log10(double value);
 
 // Centred on the extent, with as many digits as the precision kind (1, 2, 3) allows. An empty range
-// gives OV_EXTENT_X_EMPTY (X), OV_EXTENT_Y_EMPTY (Y), OV_EXTENT_Z_EMPTY (Z) or OV_EXTENT_M_EMPTY
+// throws OV_EXTENT_X_EMPTY (X), OV_EXTENT_Y_EMPTY (Y), OV_EXTENT_Z_EMPTY (Z) or OV_EXTENT_M_EMPTY
 // (M) and leaves the mapping partly set.
-int32_t ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
-                          double xmax, double ymax);
-int32_t ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
-                         double null_value);
-int32_t ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax);
+void ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
+                       double xmax, double ymax);
+void ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
+                      double null_value);
+void ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax);
 
 // The parameters that a false-origin mapping of the extent would have; scale 0 for an empty Z or M
 // range.
-int32_t ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params);
+void ov_coord_setup_all(int32_t precision, const OvExtent& extent, OvCoordParams& params);
 
 // At a false origin below all data, as the host's graph asks, or as the extent asks.
-int32_t ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent);
+void ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent);
 
 // The same for a run without data: runs that continue it find a mapping all the same.
 void ov_coord_setup_empty(OvWorkArea& work);
@@ -52,7 +52,11 @@ void ov_coord_setup_empty(OvWorkArea& work);
 // The ranges in which grid values are valid follow from the rounding mode.
 void ov_coord_set_valid_ranges(OvCoordFrame& frame);
 
-// 0, or OV_X_OUT_OF_RANGE and its siblings.
-int32_t ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);
-int32_t ov_coord_check_z(const OvCoordFrame& frame, int64_t z);
-int32_t ov_coord_check_m(const OvCoordFrame& frame, int64_t m);
+inline bool ov_coord_in_range(const OvCoordFrame& frame, const OvPoint& p) {
+  return p.x >= frame.xy_low && p.x <= frame.xy_high && p.y >= frame.xy_low && p.y <= frame.xy_high;
+}
+
+// Throw OV_X_OUT_OF_RANGE and its siblings.
+void ov_coord_check_range(const OvCoordFrame& frame, const OvPoint& p);
+void ov_coord_check_z(const OvCoordFrame& frame, int64_t z);
+void ov_coord_check_m(const OvCoordFrame& frame, int64_t m);

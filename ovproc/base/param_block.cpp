@@ -262,21 +262,20 @@ void normalise_code(OvParamBlock& params, const LayerTypes& types) {
 
 // It builds polygons from the lines of one coverage and the labels of another; the lines come
 // first.
-int32_t check_label_transfer(OvParamBlock& params) {
-  if (params.selection[0]) return OV_REQUEST_SELECTION;
-  if (params.layer_count != 2) return OV_REQUEST_LAYERS;
+void check_label_transfer(OvParamBlock& params) {
+  if (params.selection[0]) throw OV_REQUEST_SELECTION;
+  if (params.layer_count != 2) throw OV_REQUEST_LAYERS;
   OvLayer &a = params.layers[0], &b = params.layers[1];
   for (const OvLayer* layer : {&a, &b}) {
-    OvSource source;
-    if (const int32_t status = ov_input_parse_source(layer->source, source)) return status;
-    if (source.kind != OvSourceKind::coverage) return OV_REQUEST_NEEDS_COVERAGE;
+    const OvSource source = ov_input_parse_source(layer->source);
+    if (source.kind != OvSourceKind::coverage) throw OV_REQUEST_NEEDS_COVERAGE;
   }
-  if (!params.outputs.coverage) return OV_REQUEST_NEEDS_COVERAGE;
-  if (a.type == OvKind::line && b.type == OvKind::point) return 0;
-  if (a.type != OvKind::point || b.type != OvKind::line) return OV_REQUEST_LAYER_TYPES;
+  if (!params.outputs.coverage) throw OV_REQUEST_NEEDS_COVERAGE;
+  if (a.type == OvKind::line && b.type == OvKind::point) return;
+  if (a.type != OvKind::point || b.type != OvKind::line) throw OV_REQUEST_LAYER_TYPES;
   std::swap(a, b);
   std::swap(a.rank, b.rank);  // ranks stay in place
-  return 0;
+  return;
 }
 
 // --- Result kinds ---
@@ -359,19 +358,17 @@ bool needs_outside(const OvParamBlock& params, OvSourceKind source, OvKind type)
   return !by_features;
 }
 
-int32_t look_at_sources(OvParamBlock& params) {
+void look_at_sources(OvParamBlock& params) {
   int32_t areas = 0, coverages = 0;
   for (int32_t k = 0; k < params.layer_count; ++k) {
     OvLayer& layer = params.layers[k];
-    OvSource source;
-    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    const OvSource source = ov_input_parse_source(layer.source);
     layer.no_outside = !needs_outside(params, source.kind, layer.type);
     if (layer.type != OvKind::area) continue;
     ++areas;
     coverages += source.kind == OvSourceKind::coverage;
   }
   params.single_area_coverage = areas == 1 && coverages == 1;
-  return 0;
 }
 
 void choose_outputs(OvParamBlock& params) {
@@ -397,19 +394,17 @@ int32_t OvParamBlock::frame_layer() const {
   return exists && layers[layer - 1].type == OvKind::area ? layer : 0;
 }
 
-int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params) {
-  if (!copy_request(request, params)) return OV_REQUEST_LAYERS;
+void Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params) {
+  if (!copy_request(request, params)) throw OV_REQUEST_LAYERS;
   const LayerTypes types = layer_types(params);
   params.highest_layer_type = types.highest;
   normalise_code(params, types);
-  if (params.code_is(OV_OP_LABEL_COVERAGE))
-    if (const int32_t status = check_label_transfer(params)) return status;
+  if (params.code_is(OV_OP_LABEL_COVERAGE)) check_label_transfer(params);
   choose_results(params, types);
   params.result_kinds = params.point_result + params.line_result + params.area_result;
   params.current = current_result(params);
-  if (const int32_t status = look_at_sources(params)) return status;
+  look_at_sources(params);
   choose_outputs(params);
-  return 0;
 }
 
 void Ovproc_Print_Control(const OvWorkArea& work) {
@@ -441,8 +436,8 @@ void Ovproc_Print_Control(const OvWorkArea& work) {
   }
 }
 
-int32_t ov_input_parse_source(const char* spec, OvSource& source) {
-  source = {};
+OvSource ov_input_parse_source(const char* spec) {
+  OvSource source{};
   source.kind = OvSourceKind::text_segments;
   const std::string_view whole = spec;
   const std::string_view folder = whole.substr(0, whole.rfind('/') + 1);
@@ -454,7 +449,7 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
     end = std::min(whole.find('.', start), whole.size());
     pieces[count] = whole.substr(start, end - start);
   }
-  if (!count) return OV_SOURCE_EMPTY;
+  if (!count) throw OV_SOURCE_EMPTY;
   constexpr std::size_t kLongest = sizeof source.name - 1;
   const std::size_t name_start = folder.copy(source.name, kLongest);
   pieces[0].copy(source.name + name_start, kLongest - name_start);
@@ -473,16 +468,16 @@ int32_t ov_input_parse_source(const char* spec, OvSource& source) {
                                             {"route", OvSourceKind::coverage_routes},
                                             {"section", OvSourceKind::coverage_sections}};
 
-  if (count == 1) return 0;
+  if (count == 1) return source;
   const auto kind = std::ranges::find(kKinds, pieces[1], &Word::first);
-  if (kind == std::end(kKinds)) return OV_SOURCE_KIND;
+  if (kind == std::end(kKinds)) throw OV_SOURCE_KIND;
   source.kind = kind->second;
-  if (count == 2) return 0;
+  if (count == 2) return source;
   const auto coverage_kind = std::ranges::find(kCoverageKinds, pieces[2], &Word::first);
-  if (coverage_kind == std::end(kCoverageKinds)) return OV_SOURCE_COVERAGE_KIND;
-  if (source.kind != OvSourceKind::coverage) return OV_SOURCE_KIND;
+  if (coverage_kind == std::end(kCoverageKinds)) throw OV_SOURCE_COVERAGE_KIND;
+  if (source.kind != OvSourceKind::coverage) throw OV_SOURCE_KIND;
   source.kind = coverage_kind->second;
-  return 0;
+  return source;
 }
 
 void ov_output_suffix_root(OvParamBlock& params) {

@@ -228,16 +228,16 @@ constexpr uint32_t ov_layer_bit(int32_t layer) {
   return 1u << (layer & 31);
 }
 
-// Copies and checks a request; 0, an OV_REQUEST_... status, or what parsing a source answers.
-int32_t Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params);
+// Copies and checks a request. Throws an OV_REQUEST_... status, or what parsing a source does.
+void Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params);
 
 // Writes what the run was asked for to its log.
 void Ovproc_Print_Control(const OvWorkArea& work);
 
 // Cuts a layer's source at the dots behind its last "/": name, kind, and for coverages the kind of
-// feature and its subclass. A name alone is a text segment list. 0, or OV_SOURCE_KIND,
-// OV_SOURCE_EMPTY or OV_SOURCE_COVERAGE_KIND.
-int32_t ov_input_parse_source(const char* spec, OvSource& source);
+// feature and its subclass. A name alone is a text segment list. Throws
+// OV_SOURCE_KIND, OV_SOURCE_EMPTY and OV_SOURCE_COVERAGE_KIND.
+OvSource ov_input_parse_source(const char* spec);
 
 // The output root for the current result kind, in runs that write several.
 void ov_output_suffix_root(OvParamBlock& params);

@@ -1,14 +1,14 @@
 #pragma once
 
 // The phases that follow the input stage, for its own small run over the layers' boxes. They belong
-// to folders above; the driver hands them down with the work area. Each answers 0 or a status.
+// to folders above; the driver hands them down with the work area. They throw their failures.
 
 #include <cstdint>
 
 struct OvWorkArea;
 
 struct OvPhases {
-  using Phase = int32_t (*)(OvWorkArea& work);
+  using Phase = void (*)(OvWorkArea& work);
 
   Phase open_areas;
   Phase make_planar;  // cracks and clusters without reporting progress, and frees what only that

@@ -15,17 +15,17 @@ double z_from_grid(const OvCoordConversion& c, double length) {
   return ov_coord_from_grid(length, 0, c.z.scale, c.z.inverse_scale, c.rounding);
 }
 
-int32_t check_extent(const OvCoordFrame& frame, double tolerance) {
+void check_extent(const OvCoordFrame& frame, double tolerance) {
   const OvCoordConversion& c = frame.mapping;
   const OvPoint low{ov_coord_x_to_grid(c, c.xy.xmin), ov_coord_y_to_grid(c, c.xy.ymin)};
   const OvPoint high{ov_coord_x_to_grid(c, c.xy.xmax), ov_coord_y_to_grid(c, c.xy.ymax)};
-  if (const int32_t status = ov_coord_check_range(frame, low)) return status;
-  if (const int32_t status = ov_coord_check_range(frame, high)) return status;
-  if (low == high) return 0;  // all data at one point: no tolerance can do harm
+  ov_coord_check_range(frame, low);
+  ov_coord_check_range(frame, high);
+  if (low == high) return;  // all data at one point: no tolerance can do harm
   const auto exceeds = [=](int64_t from, int64_t to) {
     return tolerance > kToleranceOfExtent * static_cast<double>(to - from);
   };
-  return exceeds(low.x, high.x) && exceeds(low.y, high.y) ? OV_TOLERANCE_TOO_LARGE : 0;
+  if (exceeds(low.x, high.x) && exceeds(low.y, high.y)) throw OV_TOLERANCE_TOO_LARGE;
 }
 
 void print(const OvWorkArea& work) {
@@ -52,7 +52,7 @@ void print(const OvWorkArea& work) {
   KN_Log_Print(work.log, "\n");
 }
 
-using ExtentTolerance = int32_t (*)(const KN_Mbr&, int32_t, double&);
+using ExtentTolerance = void (*)(const KN_Mbr&, int32_t, double&);
 
 KN_Status export_for_extent(const char* name, ExtentTolerance compute, const KN_Mbr* extent,
                             KN_OPTION precision, double* tolerance) {
@@ -60,8 +60,10 @@ KN_Status export_for_extent(const char* name, ExtentTolerance compute, const KN_
   if (!extent || !tolerance) return {KN_KIND_ENGINE, KN_STATUS_NULL_ITEM};
   const int32_t kind = ov_precision_kind(precision);
   if (!kind) return {KN_KIND_ENGINE, KN_STATUS_BAD_PRECISION};
-  const int32_t status = compute(*extent, kind, *tolerance);
-  return status ? KN_Status{KN_KIND_PROCESSOR, status} : KN_OK;
+  return KN_Guarded([&] {
+    compute(*extent, kind, *tolerance);
+    return KN_OK;
+  });
 }
 
 KN_Status export_for_scale(const char* name, double minimum, double scale, OvprocStatEnum refusal,
@@ -75,7 +77,7 @@ KN_Status export_for_scale(const char* name, double minimum, double scale, Ovpro
 
 }  // namespace
 
-int32_t ov_tol_setup(OvWorkArea& work) {
+void ov_tol_setup(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   const OvCoordConversion& c = work.frame.mapping;
   params.xy_requested_grid = params.xy_requested * c.xy.scale;
@@ -84,30 +86,26 @@ int32_t ov_tol_setup(OvWorkArea& work) {
     params.xy_used_grid = kMinXYGridTolerance;
     params.xy_used = xy_from_grid(c, kMinXYGridTolerance);
   }
-  if (const int32_t status = check_extent(work.frame, params.xy_used_grid)) return status;
+  check_extent(work.frame, params.xy_used_grid);
   params.cluster_tolerance = kClusterReach * params.xy_used_grid;
   if (params.z_tolerance > 0)
     params.z_tolerance_grid = std::max(kMinZGridTolerance, params.z_tolerance * c.z.scale);
   if (ov_logging(work)) print(work);
-  return 0;
 }
 
-int32_t ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance) {
+void ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance) {
   OvCoordFrame frame;
-  const int32_t status = ov_coord_setup_xy(frame.mapping, precision, extent.xmin, extent.ymin,
-                                           extent.xmax, extent.ymax);
-  if (status) return status;
+  ov_coord_setup_xy(frame.mapping, precision, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
   ov_coord_set_valid_ranges(frame);
   tolerance = xy_from_grid(frame.mapping, kMinXYGridTolerance);
-  return check_extent(frame, kMinXYGridTolerance);
+  check_extent(frame, kMinXYGridTolerance);
 }
 
-int32_t ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance) {
+void ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance) {
   double smallest;
-  if (const int32_t status = ov_tol_for_extent(extent, precision, smallest)) return status;
+  ov_tol_for_extent(extent, precision, smallest);
   tolerance =
       std::min(smallest * kMaxToleranceFactor, kToleranceOfExtent * (extent.xmax - extent.xmin));
-  return 0;
 }
 
 KN_Status KN_Mbr_Get_Minimum_Tolerance(const KN_Mbr* extent, KN_OPTION precision,

@@ -17,11 +17,11 @@ constexpr double kClusterReach = std::numbers::sqrt2;
 // In tolerances: features that lie farther apart hardly ever change each other's place.
 constexpr double kInfluence = 10;
 
-// Derives the grid tolerances from the run's external ones; 0, OV_TOLERANCE_TOO_LARGE,
-// OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
-int32_t ov_tol_setup(OvWorkArea& work);
+// Derives the grid tolerances from the run's external ones. Throws OV_TOLERANCE_TOO_LARGE,
+// OV_X_OUT_OF_RANGE and OV_Y_OUT_OF_RANGE.
+void ov_tol_setup(OvWorkArea& work);
 
-// The smallest and the largest tolerance that an extent allows; 0 or a status. The smallest one is
-// written with these three too.
-int32_t ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);
-int32_t ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);
+// The smallest and the largest tolerance that an extent allows. The smallest one is written with
+// the three failures above, too.
+void ov_tol_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);
+void ov_tol_max_for_extent(const KN_Mbr& extent, int32_t precision, double& tolerance);

@@ -1,12 +1,13 @@
 #pragma once
 
 // The whole state of one processor run, or of one parallel track. The driver makes it, hands it to
-// every phase and frees it; phases that fail return a status or throw KN_RunEnd and free nothing.
+// every phase and frees it; phases that fail throw (check.h) and free nothing.
 
 #include <cstdio>
 #include <memory>
 #include <vector>
 
+#include "ovproc/base/check.h"
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/phases.h"
 #include "ovproc/base/segment_store.h"

@@ -204,8 +204,7 @@ bool ov_wants_borders_alone(const OvParamBlock& params) {
          ov_classify_area_layers(params) != 0;
 }
 
-int32_t ov_classify_area_borders(OvWorkArea& work) {
-  if (const int32_t status = ov_classify_begin(work)) return status;
+void ov_classify_area_borders(OvWorkArea& work) {
+  ov_classify_begin(work);
   BorderSweep(work).run();
-  return 0;
 }

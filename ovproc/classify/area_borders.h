@@ -13,4 +13,4 @@ bool ov_wants_borders_alone(const OvParamBlock& params);
 // Selects the same sides as the classifications that it stands for. Afterwards the lists of a
 // selected segment name the areas of which something is left only on its left side, and those of
 // which it is only on its right one.
-int32_t ov_classify_area_borders(OvWorkArea& work);
+void ov_classify_area_borders(OvWorkArea& work);

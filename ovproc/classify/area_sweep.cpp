@@ -95,8 +95,8 @@ void follow(OvWorkArea& work, OvHalfSegment& half, const OvHalfSegment& previous
   segment.selected_right = previous.segment()->selected_right;
 }
 
-int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
-  if (const int32_t status = ov_classify_begin(work)) return status;
+void sweep(OvWorkArea& work, const Classifier& classifier) {
+  ov_classify_begin(work);
   Pass pass{work.pools, ov_classify_selection(work), ov_classify_area_layers(*work.params)};
   pass.selection.dissolves &= classifier.evaluates;
   pass.selection.both_sides = !work.params->rings_needed;
@@ -126,32 +126,31 @@ int32_t sweep(OvWorkArea& work, const Classifier& classifier) {
     }
     ended = nullptr;
   }
-  return 0;
 }
 
 }  // namespace
 
-int32_t ov_classify_areas(OvWorkArea& work) {
-  return sweep(work, {.classify = by_masks_with_right_features, .takes_lines = false});
+void ov_classify_areas(OvWorkArea& work) {
+  sweep(work, {.classify = by_masks_with_right_features, .takes_lines = false});
 }
 
-int32_t ov_classify_areas_relate(OvWorkArea& work) {
-  return sweep(work, {.classify = by_masks_with_features});
+void ov_classify_areas_relate(OvWorkArea& work) {
+  sweep(work, {.classify = by_masks_with_features});
 }
 
-int32_t ov_classify_areas_features(OvWorkArea& work) {
-  return sweep(work, {.classify = by_features, .keeps_kind = true});
+void ov_classify_areas_features(OvWorkArea& work) {
+  sweep(work, {.classify = by_features, .keeps_kind = true});
 }
 
-int32_t ov_classify_areas_overlaid(OvWorkArea& work) {
-  return sweep(work, {.classify = between_unlike_areas<by_features>, .keeps_kind = true});
+void ov_classify_areas_overlaid(OvWorkArea& work) {
+  sweep(work, {.classify = between_unlike_areas<by_features>, .keeps_kind = true});
 }
 
-int32_t ov_classify_areas_integrated(OvWorkArea& work) {
-  return sweep(
-      work, {.classify = between_unlike_areas<by_masks_with_right_features>, .takes_lines = false});
+void ov_classify_areas_integrated(OvWorkArea& work) {
+  sweep(work,
+        {.classify = between_unlike_areas<by_masks_with_right_features>, .takes_lines = false});
 }
 
-int32_t ov_classify_areas_depth(OvWorkArea& work) {
-  return sweep(work, {.classify = by_depth, .evaluates = false, .takes_lines = false});
+void ov_classify_areas_depth(OvWorkArea& work) {
+  sweep(work, {.classify = by_depth, .evaluates = false, .takes_lines = false});
 }

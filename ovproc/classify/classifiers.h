@@ -1,25 +1,25 @@
 #pragma once
 
 // The classifiers that only the choice in ov_classify_run asks for, and the passes that follow
-// them. Each answers 0 or a status; the passes cannot fail.
+// them. The passes cannot fail.
 
 #include "ovproc/base/work_area.h"
 
 // Areas: by coverage counts; by features and by masks without boundaries between equal features.
-int32_t ov_classify_areas_depth(OvWorkArea& work);
-int32_t ov_classify_areas_overlaid(OvWorkArea& work);
-int32_t ov_classify_areas_integrated(OvWorkArea& work);
+void ov_classify_areas_depth(OvWorkArea& work);
+void ov_classify_areas_overlaid(OvWorkArea& work);
+void ov_classify_areas_integrated(OvWorkArea& work);
 
 // Lines. The tiled one sets tile marks in place of selected sides.
-int32_t ov_classify_lines_features(OvWorkArea& work);
-int32_t ov_classify_lines_tiled(OvWorkArea& work);
+void ov_classify_lines_features(OvWorkArea& work);
+void ov_classify_lines_tiled(OvWorkArea& work);
 
 // Lines with lines, and points with lines or points: which segments are selected, and which
 // vertices stay nodes. In tiled runs the tile frame is layer 3.
-int32_t ov_classify_lines_lines(OvWorkArea& work);
-int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work);
-int32_t ov_classify_points_lines(OvWorkArea& work);
-int32_t ov_classify_points_points(OvWorkArea& work);
+void ov_classify_lines_lines(OvWorkArea& work);
+void ov_classify_lines_lines_nonplanar(OvWorkArea& work);
+void ov_classify_points_lines(OvWorkArea& work);
+void ov_classify_points_points(OvWorkArea& work);
 
 // Mark where lines must not be joined: where the part classes of an input change, where the
 // features on the segments do, where more than two selected segments of the first layer meet, and

@@ -15,29 +15,26 @@ void set_selection(OvParamBlock& params, std::string_view text) {
 }
 
 // Drops what the tile frame does not select, after a classifier without sides.
-int32_t clip_to_tile(OvWorkArea& work, std::string_view selection) {
+void clip_to_tile(OvWorkArea& work, std::string_view selection) {
   set_selection(*work.params, selection);
-  if (const int32_t status = ov_classify_lines_tiled(work)) return status;
+  ov_classify_lines_tiled(work);
   ov_classify_tile_nodes(work);
-  return 0;
 }
 
-int32_t classify_lines_with_lines(OvWorkArea& work, int32_t (*classify)(OvWorkArea&)) {
-  int32_t status = classify(work);
-  if (status || !work.params->tiled_run) return status;
+void classify_lines_with_lines(OvWorkArea& work, void (*classify)(OvWorkArea&)) {
+  classify(work);
+  if (!work.params->tiled_run) return;
   if (work.params->code_is(OV_OP_LINES_LINES)) ov_classify_copy_node_marks(work);  // of both sides
-  status = clip_to_tile(work, "{SEL 1; SEL 2; OR; SEL 3; AND}");
-  if (!status) ov_classify_tile_segments(work);
-  return status;
+  clip_to_tile(work, "{SEL 1; SEL 2; OR; SEL 3; AND}");
+  ov_classify_tile_segments(work);
 }
 
-int32_t classify_points_with_lines(OvWorkArea& work) {
-  const int32_t status = ov_classify_points_lines(work);
-  if (status || !work.params->tiled_run) return status;
-  return clip_to_tile(work, "{SEL 3}");
+void classify_points_with_lines(OvWorkArea& work) {
+  ov_classify_points_lines(work);
+  if (work.params->tiled_run) clip_to_tile(work, "{SEL 3}");
 }
 
-int32_t classify_areas(OvWorkArea& work) {
+void classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (ov_wants_borders_alone(params)) return ov_classify_area_borders(work);
   if (!params.markers.feature_overlay)
@@ -45,30 +42,32 @@ int32_t classify_areas(OvWorkArea& work) {
   if (params.markers.depth_count) return ov_classify_areas_depth(work);
   if (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR))
     return ov_classify_areas_overlaid(work);
-  return ov_classify_areas_features(work);
+  ov_classify_areas_features(work);
 }
 
-int32_t classify_lines_and_points(OvWorkArea& work) {
+void classify_lines_and_points(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (params.markers.feature_overlay) {
+  if (params.markers.feature_overlay)
     return params.code_is(OV_OP_LINES_LINES_NONPLANAR)
                ? classify_lines_with_lines(work, ov_classify_lines_lines_nonplanar)
                : ov_classify_lines_features(work);
-  }
   if (params.code_is(OV_OP_LINES_LINES))
     return classify_lines_with_lines(work, ov_classify_lines_lines);
   if (params.overlays_points_with_lines()) return classify_points_with_lines(work);
   if (params.overlays_points_with_points()) return ov_classify_points_points(work);
-  return ov_classify_lines(work);
+  ov_classify_lines(work);
 }
 
-int32_t classify(OvWorkArea& work) {
+void classify(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const bool areas = (params.current == OvKind::area || params.current == OvKind::several) &&
                      !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
                      !params.overlays_points_with_lines() &&
                      !params.overlays_points_with_points() && !params.checks_lines_in_areas();
-  return areas ? classify_areas(work) : classify_lines_and_points(work);
+  if (areas)
+    classify_areas(work);
+  else
+    classify_lines_and_points(work);
 }
 
 // Marks where the lines of a tile must not be joined, and takes the tile frame off their sides.
@@ -83,9 +82,8 @@ void follow_in_tile(OvWorkArea& work) {
 
 }  // namespace
 
-int32_t ov_classify_run(OvWorkArea& work) {
-  if (const int32_t status = classify(work)) return status;
+void ov_classify_run(OvWorkArea& work) {
+  classify(work);
   if (work.params->tiled_run) follow_in_tile(work);
   if (work.params->has_part_classes) ov_classify_mark_part_nodes(work);
-  return 0;
 }

@@ -107,9 +107,9 @@ Verdict judge_line(const OvSelection& selection, const OvSegmentRecord& segment,
                {classes.left_mask | own | within, classes.right_mask | own | within, layers, own});
 }
 
-int32_t eval_point(const OvWorkArea& work, uint32_t layers) {
-  const int32_t status = ov_classify_check_for_points(work.program);
-  return status ? status : ov_classify_eval_layers(work.program, layers);
+bool eval_point(const OvWorkArea& work, uint32_t layers) {
+  ov_classify_check_for_points(work.program);
+  return ov_classify_eval_layers(work.program, layers);
 }
 
 }  // namespace
@@ -178,20 +178,20 @@ void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
   ov_classlist_remove_layers(pools, classes.right, stripped);
 }
 
-int32_t ov_classify_check_for_points(const OvStatement* program) {
+void ov_classify_check_for_points(const OvStatement* program) {
   while (program->operation != OV_END && program->operation < OV_IDL) ++program;
-  return program->operation == OV_END ? 0 : OV_DISSOLVE_POINT;
+  if (program->operation != OV_END) throw OV_DISSOLVE_POINT;
 }
 
 bool ov_classify_eval_layers(const OvStatement* program, uint32_t layers) {
   return run(program, layers, 0, [](const OvStatement&, uint8_t) { return false; }) & kLeft;
 }
 
-int32_t ov_classify_eval_point(const OvWorkArea& work, const OvClassList* list) {
+bool ov_classify_eval_point(const OvWorkArea& work, const OvClassList* list) {
   const bool owned = list && !list->empty();
   return eval_point(work, ov_layer_bit(1) | (owned ? ov_layer_bit(2) : 0));
 }
 
-int32_t ov_classify_eval_point_list(const OvWorkArea& work, const OvClassList* list) {
+bool ov_classify_eval_point_list(const OvWorkArea& work, const OvClassList* list) {
   return eval_point(work, ov_layer_bit(1) | ov_classify_layers(list));
 }

@@ -128,8 +128,8 @@ void strip_all(OvWorkArea& work, const OvSelection& selection) {
   }
 }
 
-int32_t classify_lines(OvWorkArea& work, const Classifier& classifier, bool folds_layers) {
-  if (const int32_t status = ov_classify_begin(work)) return status;
+void classify_lines(OvWorkArea& work, const Classifier& classifier, bool folds_layers) {
+  ov_classify_begin(work);
   Pass pass{work.pools, ov_classify_selection(work), ov_classify_area_layers(*work.params)};
   pass.selection.both_sides = true;
   pass.selection.folds_layers = folds_layers;
@@ -145,7 +145,6 @@ int32_t classify_lines(OvWorkArea& work, const Classifier& classifier, bool fold
     }
   });
   if (pass.selection.dissolves) strip_all(work, pass.selection);
-  return 0;
 }
 
 // The areas that are not in the store lie around whole pieces of lines.
@@ -172,19 +171,17 @@ void add_lone_areas(OvWorkArea& work) {
 
 }  // namespace
 
-int32_t ov_classify_lines(OvWorkArea& work) {
-  return classify_lines(work, {by_masks}, false);
+void ov_classify_lines(OvWorkArea& work) {
+  classify_lines(work, {by_masks}, false);
 }
 
-int32_t ov_classify_lines_features(OvWorkArea& work) {
-  if (const int32_t status = classify_lines(work, {by_features<ov_classify_eval_line_features>},
-                                            work.params->markers.checks_self_overlap))
-    return status;
+void ov_classify_lines_features(OvWorkArea& work) {
+  classify_lines(work, {by_features<ov_classify_eval_line_features>},
+                 work.params->markers.checks_self_overlap);
   if (work.lone_rings) add_lone_areas(work);
-  return 0;
 }
 
-int32_t ov_classify_lines_tiled(OvWorkArea& work) {
-  return classify_lines(work, {by_features<ov_classify_eval_line_tiled>, true},
-                        work.params->markers.checks_self_overlap);
+void ov_classify_lines_tiled(OvWorkArea& work) {
+  classify_lines(work, {by_features<ov_classify_eval_line_tiled>, true},
+                 work.params->markers.checks_self_overlap);
 }

@@ -19,9 +19,9 @@ void select(OvSegmentRecord& segment) {
 }
 
 // Loads a program that is asked about layers only.
-int32_t begin(OvWorkArea& work, int32_t (*load)(OvWorkArea&)) {
-  const int32_t status = load(work);
-  return status ? status : ov_classify_check_for_points(work.program);
+void begin(OvWorkArea& work, void (*load)(OvWorkArea&)) {
+  load(work);
+  ov_classify_check_for_points(work.program);
 }
 
 // The features of a list, whichever way they run.
@@ -137,8 +137,8 @@ void classify_nonplanar_point(OvWorkArea& work, OvFramePinch& pinch, OvHalvesAtP
 }
 
 // Judges each vertex by the layers that meet there. It needs one of `required`.
-int32_t classify_vertices(OvWorkArea& work, uint32_t required) {
-  if (const int32_t status = begin(work, ov_classify_load_program)) return status;
+void classify_vertices(OvWorkArea& work, uint32_t required) {
+  begin(work, ov_classify_load_program);
   const OvVertex* last = nullptr;
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
@@ -148,30 +148,27 @@ int32_t classify_vertices(OvWorkArea& work, uint32_t required) {
     const uint32_t layers = ov_classify_layers(vertex.classes);
     vertex.node &= (layers & required) && ov_classify_eval_layers(work.program, layers);
   }
-  return 0;
 }
 
 }  // namespace
 
-int32_t ov_classify_lines_lines(OvWorkArea& work) {
-  if (const int32_t status = begin(work, ov_classify_begin)) return status;
+void ov_classify_lines_lines(OvWorkArea& work) {
+  begin(work, ov_classify_begin);
   PlanarPoint point(work);
   ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) { point.classify(halves); });
-  return 0;
 }
 
-int32_t ov_classify_lines_lines_nonplanar(OvWorkArea& work) {
-  if (const int32_t status = begin(work, ov_classify_begin)) return status;
+void ov_classify_lines_lines_nonplanar(OvWorkArea& work) {
+  begin(work, ov_classify_begin);
   OvFramePinch pinch(work);
   ov_for_each_point(
       work, [&](OvHalvesAtPoint& halves) { classify_nonplanar_point(work, pinch, halves); });
-  return 0;
 }
 
-int32_t ov_classify_points_lines(OvWorkArea& work) {
-  return classify_vertices(work, ov_layer_bit(1));
+void ov_classify_points_lines(OvWorkArea& work) {
+  classify_vertices(work, ov_layer_bit(1));
 }
 
-int32_t ov_classify_points_points(OvWorkArea& work) {
-  return classify_vertices(work, ~0u);
+void ov_classify_points_points(OvWorkArea& work) {
+  classify_vertices(work, ~0u);
 }

@@ -45,11 +45,10 @@ int32_t layer_of(std::string_view argument) {
   return number <= kMaxLayers ? static_cast<int32_t>(number) : 0;
 }
 
-int32_t add_layers(uint32_t& mask, std::string_view argument) {
+void add_layers(uint32_t& mask, std::string_view argument) {
   const int32_t layer = layer_of(argument);
-  if (!layer && argument[0] != 'A') return OV_NO_SUCH_LAYER;
+  if (!layer && argument[0] != 'A') throw OV_NO_SUCH_LAYER;
   mask |= layer ? ov_layer_bit(layer) : kAllLayers;
-  return 0;
 }
 
 // Compiles a text, line by line.
@@ -59,7 +58,7 @@ class Parser {
 
   // A statement ends with its line, or at a ";" that stands alone or behind its last token. The
   // first token of a line, and one that follows a lone ";", may have a ";" without ending there.
-  int32_t parse(std::string_view line) {
+  void parse(std::string_view line) {
     bool starts = true, may_end = false;
     for (std::string_view token; !(token = take_token(line)).empty();) {
       if (may_end && token[0] == ';') {
@@ -67,11 +66,13 @@ class Parser {
         may_end = false;
         continue;
       }
-      if (const int32_t status = starts ? add_statement(token) : add_argument(token)) return status;
+      if (starts)
+        add_statement(token);
+      else
+        add_argument(token);
       starts = may_end && token.find(';') != token.npos;
       may_end = true;
     }
-    return 0;
   }
 
   void finish() { work_.program[count_] = {OV_END, 0, 0, 0}; }
@@ -89,26 +90,25 @@ class Parser {
     return token;
   }
 
-  int32_t add_statement(std::string_view word) {
+  void add_statement(std::string_view word) {
     const int32_t operation = operation_of(word);
-    if (operation == OV_END) return OV_NO_STATEMENT;
+    if (operation == OV_END) throw OV_NO_STATEMENT;
     const bool dissolves = operation == OV_IDL || operation == OV_XDL;
-    if (dissolves && count_ > 0 && last().operation == operation) return 0;  // adds to its layers
-    if (count_ == kStatements - 1) return OV_TOO_MANY_STATEMENTS;
+    if (dissolves && count_ > 0 && last().operation == operation) return;  // adds to its layers
+    if (count_ == kStatements - 1) throw OV_TOO_MANY_STATEMENTS;
     ++count_;
     last().operation = operation;
     last().idl_mask = last().xdl_mask = 0;
     if (operation == OV_NOT && work_.params->pre_overlay_pass) work_.params->filtering = false;
-    return 0;
   }
 
-  int32_t add_argument(std::string_view argument) {
+  void add_argument(std::string_view argument) {
     OvStatement& statement = last();
     if (statement.operation == OV_IDL) return add_layers(statement.idl_mask, argument);
     if (statement.operation == OV_XDL) return add_layers(statement.xdl_mask, argument);
     const bool selects = statement.operation == OV_SEL;
     statement.layer = selects ? layer_of(argument) : 0;
-    return selects && !statement.layer ? OV_NO_SUCH_LAYER : 0;
+    if (selects && !statement.layer) throw OV_NO_SUCH_LAYER;
   }
 
   OvStatement& last() { return work_.program[count_ - 1]; }
@@ -118,10 +118,10 @@ class Parser {
 };
 
 // False when there is no file of that name to read.
-bool parse_file(const char* name, Parser& parser, int32_t& status) {
+bool parse_file(const char* name, Parser& parser) {
   std::ifstream file(name);
   std::string line;
-  while (!status && std::getline(file, line)) status = parser.parse(line);
+  while (std::getline(file, line)) parser.parse(line);
   return file.is_open() && !file.bad();
 }
 
@@ -158,39 +158,36 @@ void print_layers(FILE* log, uint32_t mask) {
 
 }  // namespace
 
-int32_t ov_classify_begin(OvWorkArea& work) {
+void ov_classify_begin(OvWorkArea& work) {
   const bool logging = ov_logging(work);
   if (logging) {
     KN_Log_Print(work.log, "\n");
     KN_Log_Section(work.log, "CLASSIFICATION");
     KN_Log_Print(work.log, "\n");
   }
-  const int32_t status = ov_classify_load_program(work);
-  if (!status && logging) ov_classify_print_program(work);
-  return status;
+  ov_classify_load_program(work);
+  if (logging) ov_classify_print_program(work);
 }
 
-int32_t ov_classify_load_program(OvWorkArea& work) {
+void ov_classify_load_program(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const std::string_view text = params.selection;
   set_default_program(work);
   Parser parser(work);
-  int32_t status = 0;
   if (text.find('{') != text.npos) {
-    status = parser.parse(text);
-  } else if (!parse_file(params.selection, parser, status)) {
+    parser.parse(text);
+  } else if (!parse_file(params.selection, parser)) {
     if (ov_logging(work)) KN_Log_Print(KN_Log_Stream(), "  No external code file");
     set_default_program(work);
-    return 0;
+    return;
   }
-  if (status) return status;
   parser.finish();
 
   // Points have no sides to dissolve between, and the pre-overlay wants the boxes whole.
   if (params.current == OvKind::point || params.pre_overlay_pass) {
     for (OvStatement& statement : work.program) statement.idl_mask = statement.xdl_mask = 0;
   }
-  return can_be_evaluated(work.program) ? 0 : OV_CODE_FILE;
+  if (!can_be_evaluated(work.program)) throw OV_CODE_FILE;
 }
 
 void ov_classify_print_program(const OvWorkArea& work) {

@@ -24,13 +24,13 @@ enum OvOperation : int32_t {
 // How many values a program may hold at once.
 constexpr int32_t kSelectionValues = 100;
 
-// Writes the classification's banner, loads the program and prints it. Answers as loading does.
-int32_t ov_classify_begin(OvWorkArea& work);
+// Writes the classification's banner, loads the program and prints it.
+void ov_classify_begin(OvWorkArea& work);
 
 // Puts the run's program into the work area: that of the selection text, or "{SEL 1}" where the
-// text names no readable file. 0, or OV_TOO_MANY_STATEMENTS, OV_NO_STATEMENT or OV_NO_SUCH_LAYER
+// text names no readable file. Throws OV_TOO_MANY_STATEMENTS, OV_NO_STATEMENT and OV_NO_SUCH_LAYER
 // for a text that is no program, and OV_CODE_FILE for a program that lacks operands or holds too
 // many values.
-int32_t ov_classify_load_program(OvWorkArea& work);
+void ov_classify_load_program(OvWorkArea& work);
 
 void ov_classify_print_program(const OvWorkArea& work);

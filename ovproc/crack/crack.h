@@ -40,14 +40,13 @@ struct OvPlanarOptions {
   bool repels = true;              // pushes vertices apart, where the run's markers ask for it
   bool merges_unstable = true;     // clusters once more also after an unstable last crack pass
   bool logs_status = true;
-  // Told one step after every iteration and at the end what is left of ten. Not 0 ends the run with
-  // that status. May be null.
-  int32_t (*progress)(OvWorkArea& work, int32_t steps) = nullptr;
+  // Told one step after every iteration and at the end what is left of ten. May be null.
+  void (*progress)(OvWorkArea& work, int32_t steps) = nullptr;
 };
 
 // The whole phase. Leaves the iterations and what they did in work.counts, and frees what only it
-// needs. 0 or a status.
-int32_t ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options);
+// needs.
+void ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options);
 
 // The phase of the small run over the layers' boxes.
-int32_t ov_crack_cluster_boxes(OvWorkArea& work);
+void ov_crack_cluster_boxes(OvWorkArea& work);

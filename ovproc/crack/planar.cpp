@@ -52,9 +52,9 @@ bool limits_first_pass(const OvWorkArea& work, const OvPlanarOptions& options) {
          !(request.CrackRetryMode == OV_RETRY_ON_FINER_GRID && is_last_tile);
 }
 
-int32_t report(PlanarRun& run, int32_t steps) {
+void report(PlanarRun& run, int32_t steps) {
   run.reported += steps;
-  return run.options.progress ? run.options.progress(run.work, steps) : 0;
+  if (run.options.progress) run.options.progress(run.work, steps);
 }
 
 // Whether it merged anything.
@@ -64,76 +64,74 @@ bool cluster(OvWorkArea& work) {
   return merged;
 }
 
-int32_t crack(PlanarRun& run) {
+void crack(PlanarRun& run) {
   OvWorkArea& work = run.work;
   OvParamBlock& params = *work.params;
   run.status =
       ov_crack_run(work, run.iteration, std::exchange(run.limit_chains, false), work.counts.split);
-  if (run.status != OvCrackStatus::overflow) return 0;
+  if (run.status != OvCrackStatus::overflow) return;
   if (!run.options.refines_grid || params.request.CrackRetryMode != OV_RETRY_ON_FINER_GRID)
-    return OV_CRACK_OVERFLOW;
+    throw OV_CRACK_OVERFLOW;
   params.grid_refined = true;
   ov_ugrid_size(work);
-  return crack(run);
+  crack(run);
 }
 
-int32_t iterate(PlanarRun& run) {
+void iterate(PlanarRun& run) {
   const OvPlanarOptions& options = run.options;
   while (run.status < OvCrackStatus::stable_splits || run.iteration < options.min_iterations) {
     ++run.iteration;
     if (run.iteration > options.patient_iterations) {
-      if (run.status == OvCrackStatus::foot_splits) return 0;
+      if (run.status == OvCrackStatus::foot_splits) return;
       if (options.equalizes) ov_store_equalize_vertices(run.work);
     }
-    if (run.iteration > kMaxIterations) return 0;
+    if (run.iteration > kMaxIterations) return;
     print(run.work, "  Iteration: ", run.iteration);
     if (run.iteration > 1) cluster(run.work);
-    if (const int32_t status = crack(run)) return status;
-    if (const int32_t status = report(run, 1)) return status;
+    crack(run);
+    report(run, 1);
     if (options.logs_status) {
       print(run.work, "  CrackStatus: ", static_cast<int32_t>(run.status));
     }
   }
-  return 0;
 }
 
-int32_t repel(PlanarRun& run) {
+void repel(PlanarRun& run) {
   OvWorkArea& work = run.work;
-  if (!run.options.repels || !work.params->markers.extra_merge_repel) return 0;
+  if (!run.options.repels || !work.params->markers.extra_merge_repel) return;
   ov_store_clear_vertex_weights(work);
   work.counts.merged |= ov_cluster_merge_repel_run(work) > 0;
-  return crack(run);
+  crack(run);
 }
 
 // A merge can still move a segment over another one, and no crack pass follows.
-int32_t finish(PlanarRun& run) {
+void finish(PlanarRun& run) {
   OvWorkArea& work = run.work;
   const bool settled = run.status == OvCrackStatus::stable ||
                        (run.status == OvCrackStatus::unstable && !run.options.merges_unstable);
   if (!settled && cluster(work)) work.counts.split |= ov_crack_crossings(work);
-  return 0;
 }
 
 }  // namespace
 
-int32_t ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options) {
+void ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options) {
   print_title(work);
   ov_ugrid_fit(work);
   PlanarRun run{.work = work, .options = options, .limit_chains = limits_first_pass(work, options)};
-  for (const auto step : {iterate, repel, finish}) {
-    if (const int32_t status = step(run)) return status;
-  }
+  iterate(run);
+  repel(run);
+  finish(run);
   work.counts.iterations = run.iteration;
   work.counts.crack_status = static_cast<int32_t>(run.status);
   if (!on_track(work)) print(work, "NumIterations ", run.iteration);
-  return report(run, kMaxIterations - run.reported);
+  report(run, kMaxIterations - run.reported);
 }
 
-int32_t ov_crack_cluster_boxes(OvWorkArea& work) {
-  return ov_crack_cluster(work, {.min_iterations = 1,
-                                 .patient_iterations = 7,
-                                 .equalizes = false,
-                                 .limits_chains = false,
-                                 .repels = false,
-                                 .merges_unstable = false});
+void ov_crack_cluster_boxes(OvWorkArea& work) {
+  ov_crack_cluster(work, {.min_iterations = 1,
+                          .patient_iterations = 7,
+                          .equalizes = false,
+                          .limits_chains = false,
+                          .repels = false,
+                          .merges_unstable = false});
 }

@@ -23,17 +23,16 @@ int32_t feature_kind(OvKind layer_type) {
 }
 
 // The rank of the feature that an entry comes from; 1 where the host knows none.
-int32_t find_rank(const OvParamBlock& params, OvClassKey key, int32_t& rank) {
+void find_rank(const OvParamBlock& params, OvClassKey key, int32_t& rank) {
   const int32_t layer = ov_key_folded_layer(key);
-  if (layer > params.layer_count) return OV_NO_SUCH_LAYER;
+  if (layer > params.layer_count) throw OV_NO_SUCH_LAYER;
   const int32_t kind = feature_kind(params.layers[layer - 1].type);
-  if (!kind) return OV_NO_SUCH_KIND;
+  if (!kind) throw OV_NO_SUCH_KIND;
   rank = 1;
   const OverlayControlData& request = params.request;
   if (request.RecordRankHook) {
     request.RecordRankHook(request.ProgressImage, ov_key_abs(key) & kMaxFeature, kind, &rank);
   }
-  return 0;
 }
 
 class ZClustering {
@@ -47,19 +46,18 @@ class ZClustering {
   }
 
   // Makes the values added so far agree. Most positions have one value, and no rank is looked up.
-  int32_t settle() {
+  void settle() {
     const auto differs = [&](const OvVertexAttr* entry) { return entry->z != entries_[0]->z; };
     if (std::any_of(entries_.begin(), entries_.end(), differs)) {
       for (OvVertexAttr* entry : entries_) {
         int32_t rank;
-        if (const int32_t status = find_rank(params_, entry->key, rank)) return status;
+        find_rank(params_, entry->key, rank);
         values_.add(static_cast<double>(entry->z), rank, entry);
       }
       values_.report_back(params_.z_tolerance_grid,
                           [](OvVertexAttr& entry, double z) { entry.z = ov_round(z); });
     }
     entries_.clear();
-    return 0;
   }
 
  private:
@@ -70,7 +68,7 @@ class ZClustering {
 
 }  // namespace
 
-int32_t ov_zcluster_nodes(OvWorkArea& work) {
+void ov_zcluster_nodes(OvWorkArea& work) {
   ZClustering clustering(work);
   const OvVertex* last = nullptr;
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
@@ -78,10 +76,10 @@ int32_t ov_zcluster_nodes(OvWorkArea& work) {
     const OvVertex* vertex = half->vertex;
     if (vertex == last) continue;
     if (last && last->at != vertex->at) {
-      if (const int32_t status = clustering.settle()) return status;
+      clustering.settle();
     }
     clustering.add(vertex->attrs);
     last = vertex;
   }
-  return clustering.settle();
+  clustering.settle();
 }

@@ -4,4 +4,4 @@
 
 #include "ovproc/base/work_area.h"
 
-int32_t ov_zcluster_nodes(OvWorkArea& work);
+void ov_zcluster_nodes(OvWorkArea& work);

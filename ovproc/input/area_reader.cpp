@@ -61,13 +61,11 @@ OvRingValues layer_values(const OvWorkArea& work, int32_t layer, const OvTableHe
 }
 
 // Rings without a box count as inside.
-int32_t check_window(OvFeatureRecord& record, bool& inside) {
-  inside = true;
-  if (!record.work.params->filtering || !record.has_box) return 0;
+bool lies_in_window(OvFeatureRecord& record) {
+  if (!record.work.params->filtering || !record.has_box) return true;
   KN_Mbr box;
-  if (const int32_t status = ov_input_read_box(record, box)) return status;
-  inside = ov_input_box_in_window(record.work, box);
-  return 0;
+  ov_input_read_box(record, box);
+  return ov_input_box_in_window(record.work, box);
 }
 
 // Regions of coverages count from 2.
@@ -105,8 +103,7 @@ bool asks_for_common_ground(const OvParamBlock& params) {
 }
 
 // Segments of an outline that stands alone. They only cut lines, and name no area.
-int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
-                   OvRingValues values) {
+void add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed, OvRingValues values) {
   OvUniformGrid& grid = record.work.grid;
   auto next = needed.begin();
   for (std::size_t i = 1; i < record.points.size(); ++i) {
@@ -116,23 +113,21 @@ int32_t add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed,
       ov_ugrid_add_segment(grid, record.points[i - 1], record.points[i]);
   }
   values.sides = {.sequence_fixed = values.sides.sequence_fixed};
-  for (const int32_t end : needed)
-    if (const int32_t status = ov_input_add_ring(record, end - 1, end + 1, values)) return status;
-  return 0;
+  for (const int32_t end : needed) ov_input_add_ring(record, end - 1, end + 1, values);
 }
 
-int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
+void add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
   KN_RecordPool_Count(work.pools);
-  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return 0;
-  if (const int32_t status = ov_input_read_vertices(record)) return status;
-  if (const int32_t status = ov_input_read_part_classes(record)) return status;
-  if (record.points.empty()) return OV_RECORD_SHORT;
+  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return;
+  ov_input_read_vertices(record);
+  ov_input_read_part_classes(record);
+  if (record.points.empty()) throw OV_RECORD_SHORT;
   // The last vertex repeats the first, and its attributes with it.
   if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
 
-  if (asks_for_points(params, record.layer) && work.clear_rings->take(record)) return 0;
+  if (asks_for_points(params, record.layer) && work.clear_rings->take(record)) return;
 
   const OvClassKey key = ov_input_feature_key(record);
   const OvKeyList self(key);
@@ -145,126 +140,107 @@ int32_t add_ring(OvFeatureRecord& record, OvRingValues values) {
   values.rank = ov_input_vertex_rank(record);
   if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->next_is_lone(needed))
     return add_needed(record, needed, values);
-  return ov_input_add_ring(record, 0, record.vertex_count, values);
+  ov_input_add_ring(record, 0, record.vertex_count, values);
 }
 
 // Shows the rings of a layer that the run will read, up to so many vertices, and says if there are
 // more.
 template <class Judge>
-int32_t show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX,
-                   bool* is_part = nullptr) {
-  constexpr int32_t kEnough = -1;
-  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+void show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX,
+                bool* is_part = nullptr) {
+  const bool are_all = ov_input_each_record_while(record, [&] {
     KN_RecordPool_Count(record.work.pools);
-    bool inside;
-    if (const int32_t status = check_window(record, inside)) return status;
-    if (!inside) return 0;
-    if (const int32_t status = ov_input_read_vertices(record)) return status;
+    if (!lies_in_window(record)) return true;
+    ov_input_read_vertices(record);
     judge.show(record);
     most -= record.vertex_count;
-    return most > 0 ? 0 : kEnough;
+    return most > 0;
   });
-  if (status != kEnough) return status;
-  if (is_part) *is_part = true;
-  return 0;
+  if (is_part && !are_all) *is_part = true;
 }
 
-int32_t show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most, bool& is_part) {
+void show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most, bool& is_part) {
   for (int32_t layer = 0; layer < 2 && !overlaps.gave_up(); ++layer) {
-    int32_t channel;
-    OvTableHeader header;
-    if (const int32_t status =
-            ov_input_open_table(work, work.params->layers[layer].source, channel, header))
-      return status;
+    const auto [channel, header] = ov_input_open_table(work, work.params->layers[layer].source);
     OvFeatureRecord record(work, channel, layer + 1, kForm);
-    if (const int32_t status = show_rings(record, overlaps, most, &is_part)) return status;
+    show_rings(record, overlaps, most, &is_part);
   }
-  return 0;
 }
 
 // A part of each layer tells whether the search pays. Small layers are that part.
-int32_t find_plain_overlaps(OvWorkArea& work) {
+void find_plain_overlaps(OvWorkArea& work) {
   constexpr int64_t kSample = 20'000;
   const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
   auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
   bool is_part = false;
-  if (const int32_t status = show_both_layers(work, *overlaps, kSample, is_part)) return status;
-  if (!overlaps->pays()) return 0;
+  show_both_layers(work, *overlaps, kSample, is_part);
+  if (!overlaps->pays()) return;
   if (is_part) {
     overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
-    if (const int32_t status = show_both_layers(work, *overlaps, INT64_MAX, is_part)) return status;
-    if (!overlaps->pays()) return 0;
+    show_both_layers(work, *overlaps, INT64_MAX, is_part);
+    if (!overlaps->pays()) return;
   }
   overlaps->judge();
   if (!overlaps->gave_up()) work.plain_overlaps = overlaps;
-  return 0;
 }
 
-int32_t find_lone_rings(OvFeatureRecord& record) {
+void find_lone_rings(OvFeatureRecord& record) {
   OvWorkArea& work = record.work;
   const auto rings = std::make_shared<OvLoneRings>(work);
-  if (const int32_t status = show_rings(record, *rings)) return status;
+  show_rings(record, *rings);
   rings->judge();
   work.lone_rings = rings;
-  return 0;
 }
 
-int32_t read_layer(OvWorkArea& work, int32_t index, bool ranked) {
+void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   const OvParamBlock& params = *work.params;
   OvLayer& layer = work.params->layers[index];
-  int32_t channel;
-  OvTableHeader header;
-  if (const int32_t status = ov_input_open_table(work, layer.source, channel, header))
-    return status;
+  const auto [channel, header] = ov_input_open_table(work, layer.source);
   OvFeatureRecord record(work, channel, index + 1, kForm);
   OvRingValues values = layer_values(work, record.layer, header);
   int32_t feature = 0, segments = 0;
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
   layer.features += feature_shift(params);
-  if (index == 0 && asks_for_common_ground(params))
-    if (const int32_t status = find_plain_overlaps(work)) return status;
+  if (index == 0 && asks_for_common_ground(params)) find_plain_overlaps(work);
   if (asks_for_points(params, record.layer))
     work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
-  if (asks_for_lines(params, record.layer))
-    if (const int32_t status = find_lone_rings(record)) return status;
+  if (asks_for_lines(params, record.layer)) find_lone_rings(record);
 
-  return ov_input_each_record(record, [&]() -> int32_t {
+  ov_input_each_record(record, [&]() {
     // Regions are built up to this count, and a feature without rings has taken a number too.
     layer.features = std::max(layer.features + 1, record.feature + feature_shift(params));
     if (feature != record.feature) segments = 0;
     feature = record.feature;
-    bool inside;
-    if (const int32_t status = check_window(record, inside)) return status;
-    if (!inside) return 0;
+    if (!lies_in_window(record)) return;
     if (ranked) {
       values.rises_behind = record.window_start;
       values.rises_before = record.window_end;
     }
-    return add_ring(record, values);
+    add_ring(record, values);
   });
 }
 
 }  // namespace
 
-int32_t ov_input_read_areas(OvWorkArea& work, int32_t layer) {
-  return read_layer(work, layer, false);
+void ov_input_read_areas(OvWorkArea& work, int32_t layer) {
+  read_layer(work, layer, false);
 }
 
-int32_t ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer) {
-  return read_layer(work, layer, true);
+void ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer) {
+  read_layer(work, layer, true);
 }
 
-int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
-                                   int32_t number) {
+void ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
+                                int32_t number) {
   OvFeatureRecord record(work, channel, 1, kForm);
-  if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
-  if (const int32_t status = ov_input_read_header(record)) return status;
-  if (const int32_t status = ov_input_read_vertices(record)) return status;
-  if (const int32_t status = ov_input_read_part_classes(record)) return status;
+  if (!ov_input_seek_record(record, number)) throw OV_NO_SUCH_RECORD;
+  ov_input_read_header(record);
+  ov_input_read_vertices(record);
+  ov_input_read_part_classes(record);
   const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_abs(feature)));
   const OvSides sides{.right_mask = ov_layer_bit(record.layer),
                       .right = &area.list,
                       .sequence_fixed = !work.params->names_sides()};
-  return ov_input_add_ring(record, 0, record.vertex_count, {.sides = sides, .rank = record.rank});
+  ov_input_add_ring(record, 0, record.vertex_count, {.sides = sides, .rank = record.rank});
 }

@@ -17,10 +17,13 @@ struct OvTableHeader {
 constexpr int32_t kTableHeaderWords = 18;
 static_assert(sizeof(OvTableHeader) == 4 * kTableHeaderWords);
 
-// Opens the channel of that name in the current cache of the run's context. The context is one that
-// has a cache when this answers 0; else OV_CHANNEL_RECORD.
-int32_t ov_input_open_channel(const OvWorkArea& work, const char* source, int32_t& channel);
+// Opens the channel of that name in the current cache of the run's context. Throws
+// OV_CHANNEL_RECORD, also for a context without a cache.
+int32_t ov_input_open_channel(const OvWorkArea& work, const char* source);
 
 // The same for a class-image table, whose header is read.
-int32_t ov_input_open_table(const OvWorkArea& work, const char* source, int32_t& channel,
-                            OvTableHeader& header);
+struct OvOpenTable {
+  int32_t channel;
+  OvTableHeader header;
+};
+OvOpenTable ov_input_open_table(const OvWorkArea& work, const char* source);

@@ -98,9 +98,7 @@ bool OvClearRings::each_point_in(const OvBox& box, Visit visit) const {
 
 bool OvClearRings::take(const OvFeatureRecord& record) {
   const std::vector<OvPoint>& ring = record.points;
-  const auto is_valid = [&](const OvPoint& at) {
-    return !ov_coord_check_range(record.work.frame, at);
-  };
+  const auto is_valid = [&](const OvPoint& at) { return ov_coord_in_range(record.work.frame, at); };
   // Whoever adds a ring to the store says what is wrong with it.
   if (ring.front() != ring.back() || !std::ranges::all_of(ring, is_valid)) return false;
 

@@ -52,75 +52,63 @@ struct Findings {
   }
 };
 
-int32_t look_at_shapefile(const OvSource& source, Findings& found) {
+void look_at_shapefile(const OvSource& source, Findings& found) {
   KN_Mbr extent;
-  if (const int32_t status = ov_exchange.Shapefile_Get_Extent(source.name, extent)) return status;
+  ov_exchange.Shapefile_Get_Extent(source.name, extent);
   if (!is_empty(extent)) found.add(extent);
   found.precision = kDoublePrecision;
-  return 0;
 }
 
-int32_t look_at_coverage(const OvSource& source, Findings& found) {
+void look_at_coverage(const OvSource& source, Findings& found) {
   KN_Mbr extent;
-  if (const int32_t status = ov_exchange.Coverage_Get_Extent(source.name, extent)) return status;
-  int32_t precision;
-  if (const int32_t status = ov_exchange.Coverage_Get_Precision(source.name, precision))
-    return status;
+  ov_exchange.Coverage_Get_Extent(source.name, extent);
+  const int32_t precision = ov_exchange.Coverage_Get_Precision(source.name);
   found.precision = found.has_extent ? std::max(found.precision, precision) : precision;
   if (!is_empty(extent)) found.add(extent);
-  return 0;
 }
 
-int32_t look_at_channel(const OvWorkArea& work, const OvLayer& layer, Findings& found) {
-  int32_t channel;
-  OvTableHeader header;
-  if (const int32_t status = ov_input_open_table(work, layer.source, channel, header))
-    return status;
+void look_at_channel(const OvWorkArea& work, const OvLayer& layer, Findings& found) {
+  const auto [channel, header] = ov_input_open_table(work, layer.source);
   const OverlayControlData& request = work.params->request;
   found.precision =
       request.PrecisionKindHook ? request.PrecisionKindHook(request.HookContext) : kDoublePrecision;
   found.extent.z_null = header.z_null;
-  if (!header.has_features()) return 0;
+  if (!header.has_features()) return;
   found.add(header.extent);
   found.extent.zmin = std::min(found.extent.zmin, header.zmin);
   found.extent.zmax = std::max(found.extent.zmax, header.zmax);
   found.extent.mmin = std::min(found.extent.mmin, header.mmin);
   found.extent.mmax = std::max(found.extent.mmax, header.mmax);
-  return 0;
 }
 
-int32_t look_at_layers(const OvWorkArea& work, Findings& found) {
+void look_at_layers(const OvWorkArea& work, Findings& found) {
   const OvParamBlock& params = *work.params;
   for (int32_t k = 0; k < params.layer_count; ++k) {
     const OvLayer& layer = params.layers[k];
-    OvSource source;
-    int32_t status = ov_input_parse_source(layer.source, source);
-    if (status) return status;
+    const OvSource source = ov_input_parse_source(layer.source);
     found.only_channels &= source.kind == OvSourceKind::channel;
     if (is_text(source.kind)) {
       found.extent.z_null = 0;
       found.has_texts = true;
       continue;
     }
-    status = source.kind == OvSourceKind::channel     ? look_at_channel(work, layer, found)
-             : source.kind == OvSourceKind::shapefile ? look_at_shapefile(source, found)
-                                                      : look_at_coverage(source, found);
-    if (status) return status;
+    if (source.kind == OvSourceKind::channel)
+      look_at_channel(work, layer, found);
+    else if (source.kind == OvSourceKind::shapefile)
+      look_at_shapefile(source, found);
+    else
+      look_at_coverage(source, found);
   }
-  return 0;
 }
 
 // What the sinks store limits the precision too.
-int32_t look_at_sinks(const OvParamBlock& params, Findings& found) {
+void look_at_sinks(const OvParamBlock& params, Findings& found) {
   if (params.outputs.coverage && ov_exchange.Coverage_Exists(params.output_root))
-    if (const int32_t status =
-            ov_exchange.Coverage_Get_Precision(params.output_root, found.precision))
-      return status;
+    found.precision = ov_exchange.Coverage_Get_Precision(params.output_root);
   if (params.outputs.database) found.precision = kDoublePrecision;
-  return 0;
 }
 
-int32_t set_up_mapping(OvWorkArea& work, const Findings& found) {
+void set_up_mapping(OvWorkArea& work, const Findings& found) {
   const OvExtent& e = found.extent;
   if (found.only_channels) return ov_coord_setup_host(work, e);
   OvCoordConversion& c = work.frame.mapping;
@@ -129,10 +117,9 @@ int32_t set_up_mapping(OvWorkArea& work, const Findings& found) {
   const int32_t precision = work.params->markers.coverage_pass2
                                 ? ov_precision_kind(KN_OPTION_PRECISION_FULL)
                                 : found.precision;
-  int32_t status = ov_coord_setup_xy(c, precision, e.xmin, e.ymin, e.xmax, e.ymax);
-  if (!status && e.zmin < e.zmax) status = ov_coord_setup_z(c, precision, e.zmin, e.zmax, e.z_null);
-  if (!status && e.mmin < e.mmax) status = ov_coord_setup_m(c, precision, e.mmin, e.mmax);
-  return status;
+  ov_coord_setup_xy(c, precision, e.xmin, e.ymin, e.xmax, e.ymax);
+  if (e.zmin < e.zmax) ov_coord_setup_z(c, precision, e.zmin, e.zmax, e.z_null);
+  if (e.mmin < e.mmax) ov_coord_setup_m(c, precision, e.mmin, e.mmax);
 }
 
 void print_mapping(const OvWorkArea& work) {
@@ -153,28 +140,27 @@ void print_mapping(const OvWorkArea& work) {
 }
 
 // The extent of a text source stands in a file beside it: X and Y limits as grid values.
-int32_t read_text_extent(const OvSource& source, OvBox& box) {
+OvBox read_text_extent(const OvSource& source) {
   const std::string name = source.name + std::string(".bnd");
   const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(name.c_str(), "r"), std::fclose);
-  if (!file) return OV_TEXT_OPEN;
+  if (!file) throw OV_TEXT_OPEN;
+  OvBox box;
   for (int64_t* limit : {&box.xmin, &box.xmax, &box.ymin, &box.ymax})
-    if (std::fscanf(file.get(), "%" SCNd64, limit) != 1) return OV_TEXT_OPEN;
-  return 0;
+    if (std::fscanf(file.get(), "%" SCNd64, limit) != 1) throw OV_TEXT_OPEN;
+  return box;
 }
 
-int32_t read_layer_extent(OvWorkArea& work, int32_t layer, const OvSource& source, OvBox& box) {
-  if (source.kind == OvSourceKind::channel) return ov_input_read_cache_extent(work, layer, box);
-  if (is_text(source.kind)) return read_text_extent(source, box);
+OvBox read_layer_extent(OvWorkArea& work, int32_t layer, const OvSource& source) {
+  if (source.kind == OvSourceKind::channel) return ov_input_read_cache_extent(work, layer);
+  if (is_text(source.kind)) return read_text_extent(source);
   KN_Mbr extent;
   const auto get_extent = source.kind == OvSourceKind::shapefile ? ov_exchange.Shapefile_Get_Extent
                                                                  : ov_exchange.Coverage_Get_Extent;
-  if (const int32_t status = get_extent(source.name, extent)) return status;
-  box = OV_EMPTY_BOX;
-  if (is_empty(extent)) return 0;
+  get_extent(source.name, extent);
+  if (is_empty(extent)) return OV_EMPTY_BOX;
   const OvCoordConversion& c = work.frame.mapping;
-  box = {ov_coord_x_to_grid(c, extent.xmin), ov_coord_x_to_grid(c, extent.xmax),
-         ov_coord_y_to_grid(c, extent.ymin), ov_coord_y_to_grid(c, extent.ymax)};
-  return 0;
+  return {ov_coord_x_to_grid(c, extent.xmin), ov_coord_x_to_grid(c, extent.xmax),
+          ov_coord_y_to_grid(c, extent.ymin), ov_coord_y_to_grid(c, extent.ymax)};
 }
 
 // Text sources alone set up no mapping. Their extent is then what tolerances are measured by.
@@ -191,15 +177,15 @@ void adopt_extent(OvCoordXY& xy, const OvBox& box) {
 
 }  // namespace
 
-int32_t ov_input_coordinate_conversion(OvWorkArea& work) {
+void ov_input_coordinate_conversion(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   OvCoordConversion& c = work.frame.mapping;
   Findings found;
   found.extent.z_null = c.z.null_value;
   c = {};
   c.xy.scale = c.xy.inverse_scale = 1;
-  if (const int32_t status = look_at_layers(work, found)) return status;
-  if (const int32_t status = look_at_sinks(params, found)) return status;
+  look_at_layers(work, found);
+  look_at_sinks(params, found);
   params.precision_kind = found.precision;
   c.z.null_value = found.extent.z_null;
   if (found.extent.zmin == found.extent.zmax) found.extent.zmax += 1;
@@ -207,7 +193,7 @@ int32_t ov_input_coordinate_conversion(OvWorkArea& work) {
 
   params.no_features = !found.has_extent && !found.has_texts;
   if (found.has_extent) {
-    if (const int32_t status = set_up_mapping(work, found)) return status;
+    set_up_mapping(work, found);
     if (ov_logging(work)) print_mapping(work);
   } else if (params.no_features) {
     ov_coord_setup_empty(work);
@@ -217,19 +203,17 @@ int32_t ov_input_coordinate_conversion(OvWorkArea& work) {
       request.StoreCoordModelHook)
     request.StoreCoordModelHook(request.HookContext, &c);
   ov_coord_set_valid_ranges(work.frame);
-  return 0;
 }
 
-int32_t ov_input_read_extents(OvWorkArea& work) {
+void ov_input_read_extents(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   OvBox all = OV_EMPTY_BOX;
   bool only_texts = true;
   for (int32_t k = 0; k < params.layer_count; ++k) {
     OvLayer& layer = params.layers[k];
     OvBox& box = layer.extent;
-    OvSource source;
-    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
-    if (const int32_t status = read_layer_extent(work, k, source, box)) return status;
+    const OvSource source = ov_input_parse_source(layer.source);
+    box = read_layer_extent(work, k, source);
     all = {std::min(all.xmin, box.xmin), std::max(all.xmax, box.xmax), std::min(all.ymin, box.ymin),
            std::max(all.ymax, box.ymax)};
     only_texts &= is_text(source.kind) || box == OV_EMPTY_BOX;
@@ -251,5 +235,4 @@ int32_t ov_input_read_extents(OvWorkArea& work) {
     widen(box.ymin, box.ymax, all.ymin, all.ymax);
   }
   params.extent = all;
-  return 0;
 }

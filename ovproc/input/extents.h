@@ -6,9 +6,9 @@
 #include "ovproc/base/work_area.h"
 
 // Sets the mapping and its valid ranges from the union of the layers' extents and stores the
-// mapping as the context's coordinate model. With no feature in any layer it answers 0 and sets the
-// parameters' no_features: there is nothing to run on.
-int32_t ov_input_coordinate_conversion(OvWorkArea& work);
+// mapping as the context's coordinate model. With no feature in any layer it sets the parameters'
+// no_features: there is nothing to run on.
+void ov_input_coordinate_conversion(OvWorkArea& work);
 
 // The grid extent of every layer, and of the run. OV_EMPTY_BOX marks a layer without features.
-int32_t ov_input_read_extents(OvWorkArea& work);
+void ov_input_read_extents(OvWorkArea& work);

@@ -71,7 +71,7 @@ int64_t read_m(const OvFeatureRecord& record, const int32_t* word) {
   return missing ? OV_GRID_NULL : ov_coord_to_grid(m, c.m.origin, c.m.scale, c.rounding);
 }
 
-int32_t read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAttr& entry) {
+void read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAttr& entry) {
   OvWorkArea& work = record.work;
   const int32_t source = ov_key_abs(*word++);
   entry = {.next = nullptr,
@@ -83,16 +83,15 @@ int32_t read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAt
            .point_id = 0};
   if (record.has_z) {
     entry.z = read_z(record, word);
-    if (const int32_t status = ov_coord_check_z(work.frame, entry.z)) return status;
+    ov_coord_check_z(work.frame, entry.z);
     word += 2;
   }
   if (record.has_m) {
     entry.m = read_m(record, word);
-    if (const int32_t status = ov_coord_check_m(work.frame, entry.m)) return status;
+    ov_coord_check_m(work.frame, entry.m);
     word += 2;
   }
   if (record.has_point_ids) entry.point_id = load<uint32_t>(word);
-  return 0;
 }
 
 // An item with a negative number adds to the vertex of the item before: there the source repeated a
@@ -100,10 +99,10 @@ int32_t read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAt
 //
 // Visits that follow each other are told by their positions. A ring ends at its first vertex, so
 // each part keeps its own length clear of the parts before and behind it.
-int32_t read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
+void read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
   const int32_t size = item_words(record);
   const int64_t first = first_item_word(record) + int64_t{size} * skipped;
-  if (!read_block(record, first, items, size, record.block)) return OV_CHANNEL_RECORD;
+  if (!read_block(record, first, items, size, record.block)) throw OV_CHANNEL_RECORD;
   record.work.store.attr_sequence += items;
   record.attrs.resize(std::max<std::size_t>(items, record.points.size()));
   OvAttrList** list = nullptr;
@@ -114,16 +113,15 @@ int32_t read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
       *list = ov_take<OvAttrList>(record.work.pools, OV_POOL_LIST_HEADER);
       **list = {};
     } else if (!list) {
-      return OV_ATTRIBUTE_ITEM;
+      throw OV_ATTRIBUTE_ITEM;
     }
     OvVertexAttr entry;
-    if (const int32_t status = read_item(record, item, entry)) return status;
+    read_item(record, item, entry);
     OvVertexAttr* stored = ov_take<OvVertexAttr>(record.work.pools, OV_POOL_VERTEX_ATTR);
     *stored = entry;
     ov_vattr_insert(**list, stored);
   }
   record.work.store.attr_sequence += items;
-  return 0;
 }
 
 // One entry of the part classes: a run of vertices, from 1, that belongs to a class.
@@ -157,13 +155,17 @@ PartEntries entries_along(OvFeatureRecord& record, int32_t first, int32_t count)
 }
 
 // Gives `count` vertices from `first` on, which are those that were read, their classes.
-int32_t read_part_classes(OvFeatureRecord& record, PartEntries entries, int32_t first,
-                          int32_t count) {
+void read_part_classes(OvFeatureRecord& record, PartEntries entries, int32_t first, int32_t count) {
   const int32_t total = entries.end - entries.begin;
-  if (total == 0) return 0;
+  if (total == 0) return;
   record.work.params->has_part_classes = true;
-  if (!read_entries(record, entries))
-    return record.form == OvRecordForm::grid ? OV_RESULT_CHANNEL : OV_CHANNEL_RECORD;
+  if (!read_entries(record, entries)) {
+    if (record.form == OvRecordForm::grid)
+      throw OV_RESULT_CHANNEL;
+    else
+      throw OV_CHANNEL_RECORD;
+    return;
+  }
 
   KN_PoolSet& pools = record.work.pools;
   const auto entry = [&](int32_t i) { return load<PartEntry>(&record.block[i * kPartWords]); };
@@ -174,14 +176,13 @@ int32_t read_part_classes(OvFeatureRecord& record, PartEntries entries, int32_t 
       run = entry(next);
       record.part_lists.push_back(ov_classlist_new(pools));
       for (; next < total && entry(next).first == run.first; ++next) {
-        if (entry(next).count != run.count) return OV_PART_COUNT;
+        if (entry(next).count != run.count) throw OV_PART_COUNT;
         ov_classlist_insert(pools, *record.part_lists.back(), entry(next).key);
       }
     }
     if (vertex >= run.first && vertex < run.first + run.count)
       record.parts[vertex - first] = record.part_lists.back();
   }
-  return 0;
 }
 
 }  // namespace
@@ -194,13 +195,14 @@ OvFeatureRecord::~OvFeatureRecord() {
   give_lists_back(*this);
 }
 
-int32_t ov_input_open_layer(const OvWorkArea& work, int32_t layer, OvRecordForm form,
-                            int32_t& channel) {
+OvFeatureRecord ov_input_open_layer(OvWorkArea& work, int32_t layer, OvRecordForm form) {
   const char* source = work.params->layers[layer].source;
+  int32_t channel;
   if (form == OvRecordForm::grid)
-    return ov_input_open_channel(work, source, channel) ? OV_RESULT_CHANNEL : 0;
-  OvTableHeader header;
-  return ov_input_open_table(work, source, channel, header);
+    ov_fail_as(OV_RESULT_CHANNEL, [&] { channel = ov_input_open_channel(work, source); });
+  else
+    channel = ov_input_open_table(work, source).channel;
+  return OvFeatureRecord(work, channel, layer + 1, form);
 }
 
 bool ov_input_seek_record(OvFeatureRecord& record, int32_t number) {
@@ -208,8 +210,8 @@ bool ov_input_seek_record(OvFeatureRecord& record, int32_t number) {
   return KN_Channel_Seek_Record(cache, record.channel, number, record.words) == 1;
 }
 
-int32_t ov_input_read_header(OvFeatureRecord& record) {
-  if (!read_block(record, 1, 1, kHeaderWords, record.block)) return OV_CHANNEL_RECORD;
+void ov_input_read_header(OvFeatureRecord& record) {
+  if (!read_block(record, 1, 1, kHeaderWords, record.block)) throw OV_CHANNEL_RECORD;
   const int32_t* word = record.block.data();
   const uint32_t flags = load<uint32_t>(word + 2);
   const bool grid = record.form == OvRecordForm::grid;
@@ -230,14 +232,12 @@ int32_t ov_input_read_header(OvFeatureRecord& record) {
   OvParamBlock& params = *record.work.params;
   params.has_z |= record.has_z;
   params.has_vertex_attrs |= record.attr_items != 0;
-  return 0;
 }
 
-int32_t ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box) {
+void ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box) {
   static_assert(sizeof(KN_Mbr) == sizeof(int32_t) * kBoxWords);
-  if (!read_block(record, 1 + kHeaderWords, 1, kBoxWords, record.block)) return OV_CHANNEL_RECORD;
+  if (!read_block(record, 1 + kHeaderWords, 1, kBoxWords, record.block)) throw OV_CHANNEL_RECORD;
   box = load<KN_Mbr>(record.block.data());
-  return 0;
 }
 
 void ov_input_convert_vertices(OvFeatureRecord& record) {
@@ -251,42 +251,40 @@ void ov_input_convert_vertices(OvFeatureRecord& record) {
   record.parts.resize(count);
 }
 
-int32_t ov_input_read_vertices(OvFeatureRecord& record) {
+void ov_input_read_vertices(OvFeatureRecord& record) {
   give_lists_back(record);
   const int64_t first = first_vertex_word(record);
   const int32_t count = record.vertex_count;
   if (record.form == OvRecordForm::grid) {
-    if (!read_block(record, first, count, kVertexWords, record.points)) return OV_CHANNEL_RECORD;
+    if (!read_block(record, first, count, kVertexWords, record.points)) throw OV_CHANNEL_RECORD;
     record.attrs.resize(count);
     record.parts.resize(count);
   } else {
-    if (!read_block(record, first, count, kVertexWords, record.coords)) return OV_CHANNEL_RECORD;
+    if (!read_block(record, first, count, kVertexWords, record.coords)) throw OV_CHANNEL_RECORD;
     ov_input_convert_vertices(record);
   }
-  return item_words(record) ? read_attrs(record, 0, record.attr_items) : 0;
+  if (item_words(record)) read_attrs(record, 0, record.attr_items);
 }
 
-int32_t ov_input_read_part_classes(OvFeatureRecord& record) {
-  return read_part_classes(record, {0, record.part_entries}, 1, record.vertex_count);
+void ov_input_read_part_classes(OvFeatureRecord& record) {
+  read_part_classes(record, {0, record.part_entries}, 1, record.vertex_count);
 }
 
-int32_t ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count) {
+void ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count) {
   give_lists_back(record);
   const int32_t skipped = first - 1;
   const int64_t word = first_vertex_word(record) + int64_t{kVertexWords} * skipped;
   if (skipped < 0 || count > record.vertex_count - skipped ||
       !read_block(record, word, count, kVertexWords, record.coords))
-    return OV_CHANNEL_RECORD;
+    throw OV_CHANNEL_RECORD;
   ov_input_convert_vertices(record);
   if (record.has_z) {
     // Where points were repeated, only reading all items tells which are those of a vertex.
     const bool in_step = record.attr_items == record.vertex_count;
-    const int32_t status =
-        in_step ? read_attrs(record, skipped, count) : read_attrs(record, 0, record.attr_items);
-    if (status) return status;
+    read_attrs(record, in_step ? skipped : 0, in_step ? count : record.attr_items);
     if (!in_step) std::ranges::rotate(record.attrs, record.attrs.begin() + skipped);
   }
-  return read_part_classes(record, entries_along(record, first, count), first, count);
+  read_part_classes(record, entries_along(record, first, count), first, count);
 }
 
 OvClassKey ov_input_feature_key(const OvFeatureRecord& record) {
@@ -310,11 +308,10 @@ int32_t ov_input_vertex_rank(const OvFeatureRecord& record) {
   return std::min(2 * rank + holds_place, kMaxVertexRank);
 }
 
-int32_t ov_input_check_group(const OvFeatureRecord& record, bool& taken) {
+bool ov_input_in_group(const OvFeatureRecord& record) {
   const int32_t mode = record.work.params->request.ValidationMode;
-  if (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS) return OV_VALIDATION_MODE;
-  taken = record.group >> mode & 1;
-  return 0;
+  if (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS) throw OV_VALIDATION_MODE;
+  return record.group >> mode & 1;
 }
 
 int32_t ov_input_next_number(OvWorkArea& work) {
@@ -332,15 +329,10 @@ bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box) {
   return grid.meets(work.params->window);
 }
 
-int32_t ov_input_read_cache_extent(OvWorkArea& work, int32_t layer, OvBox& extent) {
-  int32_t channel;
-  OvTableHeader header;
-  const char* source = work.params->layers[layer].source;
-  if (const int32_t status = ov_input_open_table(work, source, channel, header)) return status;
-  extent = OV_EMPTY_BOX;
-  if (!header.has_features()) return 0;
+OvBox ov_input_read_cache_extent(OvWorkArea& work, int32_t layer) {
+  const OvTableHeader header = ov_input_open_table(work, work.params->layers[layer].source).header;
+  if (!header.has_features()) return OV_EMPTY_BOX;
   const OvCoordConversion& c = work.frame.mapping;
-  extent = {ov_coord_x_to_grid(c, header.extent.xmin), ov_coord_x_to_grid(c, header.extent.xmax),
-            ov_coord_y_to_grid(c, header.extent.ymin), ov_coord_y_to_grid(c, header.extent.ymax)};
-  return 0;
+  return {ov_coord_x_to_grid(c, header.extent.xmin), ov_coord_x_to_grid(c, header.extent.xmax),
+          ov_coord_y_to_grid(c, header.extent.ymin), ov_coord_y_to_grid(c, header.extent.ymax)};
 }

@@ -6,14 +6,11 @@
 // makes one OvFeatureRecord for its channel and lets it move over the records:
 //
 //   OvFeatureRecord record(work, channel, layer + 1, OvRecordForm::coordinates);
-//   return ov_input_each_record(record, [&]() -> int32_t {
-//     if (!wanted(record)) return 0;
-//     if (const int32_t status = ov_input_read_vertices(record)) return status;
+//   ov_input_each_record(record, [&] {
+//     if (!wanted(record)) return;
+//     ov_input_read_vertices(record);
 //     ...  // add segments between record.points
-//     return 0;
 //   });
-//
-// Everything here answers 0 or a status unless it says otherwise.
 
 #include <vector>
 
@@ -65,35 +62,35 @@ struct OvFeatureRecord {
   OvFeatureRecord& operator=(const OvFeatureRecord&) = delete;
 };
 
-// Opens the channel of a layer, given by its index; OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the
-// form.
-int32_t ov_input_open_layer(const OvWorkArea& work, int32_t layer, OvRecordForm form,
-                            int32_t& channel);
+// Opens the channel of a layer, given by its index. Throws OV_CHANNEL_RECORD or OV_RESULT_CHANNEL,
+// by the form.
+OvFeatureRecord ov_input_open_layer(OvWorkArea& work, int32_t layer, OvRecordForm form);
 
 // Makes a record the current one of the channel cache. False when the channel has no such record.
 bool ov_input_seek_record(OvFeatureRecord& record, int32_t number);
 
-// Reads the header, and notes in the run's parameters that there are Z or vertex attributes;
+// Reads the header, and notes in the run's parameters that there are Z or vertex attributes.
+// Throws OV_CHANNEL_RECORD.
+void ov_input_read_header(OvFeatureRecord& record);
+
+// Reads the box of the source feature, which a class-image record may have. Throws
 // OV_CHANNEL_RECORD.
-int32_t ov_input_read_header(OvFeatureRecord& record);
+void ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box);
 
-// Reads the box of the source feature, which a class-image record may have; OV_CHANNEL_RECORD.
-int32_t ov_input_read_box(OvFeatureRecord& record, KN_Mbr& box);
-
-// Reads the points and their attributes, and leaves the part classes null; OV_CHANNEL_RECORD,
-// OV_ATTRIBUTE_ITEM, OV_Z_OUT_OF_RANGE, OV_M_OUT_OF_RANGE.
-int32_t ov_input_read_vertices(OvFeatureRecord& record);
+// Reads the points and their attributes, and leaves the part classes null. Throws
+// OV_CHANNEL_RECORD, OV_ATTRIBUTE_ITEM, OV_Z_OUT_OF_RANGE and OV_M_OUT_OF_RANGE.
+void ov_input_read_vertices(OvFeatureRecord& record);
 
 // Makes the points of a record whose coordinates came from elsewhere, without attributes.
 void ov_input_convert_vertices(OvFeatureRecord& record);
 
-// Reads the part classes behind them, if there are any, and notes so in the run's parameters;
-// OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the form, and OV_PART_COUNT.
-int32_t ov_input_read_part_classes(OvFeatureRecord& record);
+// Reads the part classes behind them, if there are any, and notes so in the run's parameters.
+// Throws OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the form, and OV_PART_COUNT.
+void ov_input_read_part_classes(OvFeatureRecord& record);
 
 // Reads `count` vertices of a class-image record from vertex `first` (from 1) on, as if it had no
-// others: coordinates, part classes and, only where it has Z, attributes. Statuses as above.
-int32_t ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count);
+// others: coordinates, part classes and, only where it has Z, attributes. Failures as above.
+void ov_input_read_stretch(OvFeatureRecord& record, int32_t first, int32_t count);
 
 // What the vertices of the record's feature bring: its key, and its weight and rank, for which the
 // layer's stand in where it has none and in the second phases of a run.
@@ -103,9 +100,9 @@ int32_t ov_input_vertex_rank(const OvFeatureRecord& record);
 
 constexpr int32_t kMaxVertexRank = 127;  // the store keeps seven bits
 
-// Whether the run's validation mode takes the record's group; OV_VALIDATION_MODE when it is no such
-// mode.
-int32_t ov_input_check_group(const OvFeatureRecord& record, bool& taken);
+// Whether the run's validation mode takes the record's group. Throws OV_VALIDATION_MODE when it is
+// no such mode.
+bool ov_input_in_group(const OvFeatureRecord& record);
 
 // The next number for a serial or for the key of a line end, from 1 on.
 int32_t ov_input_next_number(OvWorkArea& work);
@@ -123,13 +120,22 @@ struct OvKeyList {
   OvKeyList& operator=(const OvKeyList&) = delete;
 };
 
-// Calls `take` for every feature record, its header read, until one answers a status.
+// Calls `take` for every feature record, its header read, until it answers false; answers whether
+// it never did.
 template <class Take>
-int32_t ov_input_each_record(OvFeatureRecord& record, Take&& take) {
+bool ov_input_each_record_while(OvFeatureRecord& record, Take&& take) {
   const int32_t first = record.form == OvRecordForm::coordinates ? 2 : 1;
   for (int32_t number = first; ov_input_seek_record(record, number); ++number) {
-    if (const int32_t status = ov_input_read_header(record)) return status;
-    if (const int32_t status = take()) return status;
+    ov_input_read_header(record);
+    if (!take()) return false;
   }
-  return 0;
+  return true;
+}
+
+template <class Take>
+void ov_input_each_record(OvFeatureRecord& record, Take&& take) {
+  ov_input_each_record_while(record, [&take] {
+    take();
+    return true;
+  });
 }

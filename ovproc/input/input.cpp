@@ -31,28 +31,32 @@ void use_layer_window(const OvWorkArea& work) {
 
 // --- The reader of a layer ---
 
-int32_t read_channel_areas(OvWorkArea& work, int32_t layer) {
+void read_channel_areas(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const bool grid = params.dissolve_mode || params.markers.checks_elements ||
                     (params.markers.matches_area_errors && layer == 1);
   if (grid) return ov_input_read_areas_grid(work, layer);
-  return params.request.RawDissolve ? ov_input_read_areas_ranked(work, layer)
-                                    : ov_input_read_areas(work, layer);
+  if (params.request.RawDissolve)
+    ov_input_read_areas_ranked(work, layer);
+  else
+    ov_input_read_areas(work, layer);
 }
 
-int32_t read_channel_points(OvWorkArea& work, int32_t layer) {
+void read_channel_points(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
   const bool grid = markers.no_crack_cluster || markers.checks_elements ||
                     (markers.matches_point_errors && layer == 1);
   if (!grid) return ov_input_read_points(work, layer);
-  return params.checks_lines_in_areas() ? ov_input_read_single_points_grid(work, layer)
-                                        : ov_input_read_points_grid(work, layer);
+  if (params.checks_lines_in_areas())
+    ov_input_read_single_points_grid(work, layer);
+  else
+    ov_input_read_points_grid(work, layer);
 }
 
 // Lines of one vertex are left out by the line readers, which set the flag for it; some runs take
 // them as points.
-int32_t read_channel_lines(OvWorkArea& work, int32_t layer) {
+void read_channel_lines(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
   const auto left_points_out = [&] {
@@ -61,19 +65,18 @@ int32_t read_channel_lines(OvWorkArea& work, int32_t layer) {
   };
   if (markers.no_crack_cluster || markers.checks_elements ||
       (markers.matches_line_errors && layer == 1)) {
-    const int32_t status = ov_input_read_lines_grid(work, layer);
+    ov_input_read_lines_grid(work, layer);
     const bool takes_points =
         markers.no_crack_cluster || (markers.checks_elements && !params.checks_lines_in_areas());
-    if (status || !takes_points || !left_points_out()) return status;
-    return ov_input_read_single_points_grid(work, layer);
+    if (takes_points && left_points_out()) ov_input_read_single_points_grid(work, layer);
+    return;
   }
   if (markers.coverage_pass2) return ov_exchange.Coverage_Build_Route_Sections(work, layer);
   if (params.code_is(OV_OP_COVERAGE)) return ov_input_read_lines_with_areas(work, layer);
   if (params.splits_one_side()) return ov_input_read_line_stretches(work, layer);
-  const int32_t status = ov_input_read_lines(work, layer);
-  if (status || !(params.names_sides() || params.code_is(OV_OP_ARCS)) || !left_points_out())
-    return status;
-  return ov_input_read_line_points(work, layer);
+  ov_input_read_lines(work, layer);
+  if ((params.names_sides() || params.code_is(OV_OP_ARCS)) && left_points_out())
+    ov_input_read_line_points(work, layer);
 }
 
 OvExchange::Layer coverage_area_reader(const OvParamBlock& params, OvSourceKind kind) {
@@ -111,25 +114,23 @@ OvExchange::Layer reader_of(const OvParamBlock& params, OvSourceKind kind, OvKin
   }
 }
 
-int32_t read_layers(OvWorkArea& work) {
+void read_layers(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   for (int32_t k = 0; k < params.layer_count; ++k) {
     const OvLayer& layer = params.layers[k];
-    OvSource source;
-    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
+    const OvSource source = ov_input_parse_source(layer.source);
     if (ov_logging(work)) {
       KN_Log_Section(work.log, "INPUT");
       KN_Log_Print(work.log, "\n  File: %s\n  Layer type: %d\n", source.name,
                    static_cast<int32_t>(layer.type));
     }
     const OvExchange::Layer read = reader_of(params, source.kind, layer.type);
-    if (!read) return OV_SOURCE_KIND;
-    if (const int32_t status = read(work, k)) return status;
+    if (!read) throw OV_SOURCE_KIND;
+    read(work, k);
     if (ov_logging(work))
       KN_Log_Print(work.log, "\n  %d vertices input\n  %d line segments input\n\n",
                    work.store.halves, work.store.sequence);
   }
-  return 0;
 }
 
 // Each layer's count becomes that of all layers up to it.
@@ -143,23 +144,20 @@ void sum_feature_counts(OvParamBlock& params) {
 // A run without a name for its output names it after its last layer.
 void name_output(OvParamBlock& params) {
   if (params.output_root[0] || !params.layer_count) return;
-  OvSource source;
-  ov_input_parse_source(params.layers[params.layer_count - 1].source, source);
+  const OvSource source = ov_input_parse_source(params.layers[params.layer_count - 1].source);
   std::copy(std::begin(source.name), std::end(source.name), params.output_root);
   // Channels go by the base, and would replace those of the source.
   if (!params.outputs.channels) std::ranges::copy(source.name, params.base_root);
 }
 
-int32_t load(OvWorkArea& work) {
+void load(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
-  if (params.pre_overlay)
-    if (const int32_t status = ov_input_pre_overlay(work)) return status;
+  if (params.pre_overlay) ov_input_pre_overlay(work);
   use_layer_window(work);
-  if (const int32_t status = ov_input_init_store(work)) return status;
-  if (const int32_t status = read_layers(work)) return status;
+  ov_input_init_store(work);
+  read_layers(work);
   sum_feature_counts(params);
   ov_ugrid_size(work);
-  return 0;
 }
 
 OvInputSwitches input_switches(const OvParamBlock& params) {
@@ -181,29 +179,26 @@ OvInputSwitches input_switches(const OvParamBlock& params) {
 
 }  // namespace
 
-int32_t ov_input_run(OvWorkArea& work) {
+void ov_input_run(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
-  int32_t status = 0;
   if (!keeps_mapping(params)) {
-    status = ov_input_coordinate_conversion(work);
-    if (!status && !params.no_features) status = ov_input_read_extents(work);
+    ov_input_coordinate_conversion(work);
+    if (!params.no_features) ov_input_read_extents(work);
   } else if (!(work.frame.mapping.xy.scale > 0)) {
-    status = OV_XY_SCALE_NOT_POSITIVE;  // no earlier run has left a mapping
+    throw OV_XY_SCALE_NOT_POSITIVE;  // no earlier run has left a mapping
   }
   ov_start_pools(work);
-  if (!status) status = ov_input_check_sources(params);
-  if (!status && !params.no_features) status = load(work);
+  ov_input_check_sources(params);
+  if (!params.no_features) load(work);
   name_output(params);
-  return status;
 }
 
-int32_t ov_input_check_sources(OvParamBlock& params) {
+void ov_input_check_sources(OvParamBlock& params) {
   params.feature_one_layers = 0;
   for (int32_t k = 0; k < params.layer_count; ++k) {
     const OvLayer& layer = params.layers[k];
-    OvSource source;
-    if (const int32_t status = ov_input_parse_source(layer.source, source)) return status;
-    const int32_t refusal =
+    const OvSource source = ov_input_parse_source(layer.source);
+    const OvprocStatEnum refusal =
         layer.type == OvKind::point ? OV_SOURCE_FOR_POINTS : OV_SOURCE_FOR_LAYER;
     const bool area = layer.type == OvKind::area;
     bool ordinary = false;
@@ -216,14 +211,14 @@ int32_t ov_input_check_sources(OvParamBlock& params) {
         ordinary = !area;
         break;
       case OvSourceKind::coverage_regions:
-        if (!area) return refusal;
+        if (!area) throw refusal;
         ordinary = !params.code_is(OV_OP_COVERAGE_RINGS);
         break;
       case OvSourceKind::coverage_routes:
       case OvSourceKind::coverage_sections:
-        return refusal;
+        throw refusal;
       case OvSourceKind::text_segments:
-        if (!params.code_is(OV_OP_POLYGONIZE)) return OV_SOURCE_TEXT;
+        if (!params.code_is(OV_OP_POLYGONIZE)) throw OV_SOURCE_TEXT;
         ordinary = true;
         break;
       case OvSourceKind::chain_table:
@@ -232,10 +227,9 @@ int32_t ov_input_check_sources(OvParamBlock& params) {
     }
     if (ordinary) params.feature_one_layers |= ov_layer_bit(k + 1);
   }
-  return 0;
 }
 
-int32_t ov_input_init_store(OvWorkArea& work) {
+void ov_input_init_store(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   ov_ugrid_clear(work.grid);
   OvStore store{};
@@ -245,9 +239,8 @@ int32_t ov_input_init_store(OvWorkArea& work) {
   work.clear_rings = nullptr;
   work.lone_rings = nullptr;
   work.plain_overlaps = nullptr;
-  if (const int32_t status = ov_tol_setup(work)) return status;
+  ov_tol_setup(work);
   ov_yskip_init_bones(work);
   ov_input_add_universe_frame(work);
   work.input = input_switches(params);
-  return 0;
 }

@@ -19,7 +19,7 @@ struct LineRange {
   int32_t first, last;
   OvLineStubs stubs;
 };
-using ChooseVertices = int32_t (*)(OvFeatureRecord& record, LineRange& range);
+using ChooseVertices = void (*)(OvFeatureRecord& record, LineRange& range);
 
 LineRange whole_line(OvFeatureRecord& record) {
   OvLineStubs stubs;
@@ -28,9 +28,8 @@ LineRange whole_line(OvFeatureRecord& record) {
   return {0, static_cast<int32_t>(record.points.size()) - 1, stubs};
 }
 
-int32_t choose_all(OvFeatureRecord& record, LineRange& range) {
+void choose_all(OvFeatureRecord& record, LineRange& range) {
   range = whole_line(record);
-  return 0;
 }
 
 // Ends of open lines weigh as much as inner vertices, which two segments bring.
@@ -48,11 +47,9 @@ void set_ends(const OvFeatureRecord& record, const LineRange& range, OvLineValue
   values.end = range.stubs.end ? stub : end;
 }
 
-int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseVertices choose) {
+void read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseVertices choose) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
-  int32_t channel;
-  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
-  OvFeatureRecord record(work, channel, layer + 1, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   const OvParamBlock& params = *work.params;
   const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
   const bool numbers_ends = (work.params->splits_polygons() || work.params->builds_arcs()) &&
@@ -63,19 +60,19 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
   int32_t feature = 0, segments = 0;
   bool left_out = false;
 
-  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+  ov_input_each_record(record, [&] {
     if (ov_input_leaves_out(record)) {
       left_out = true;
-      return 0;
+      return;
     }
-    if (const int32_t status = ov_input_read_vertices(record)) return status;
-    if (const int32_t status = ov_input_read_part_classes(record)) return status;
-    if (record.points.empty()) return 0;
+    ov_input_read_vertices(record);
+    ov_input_read_part_classes(record);
+    if (record.points.empty()) return;
     if (feature != record.feature) segments = 0;
     feature = record.feature;
 
     LineRange range;
-    if (const int32_t status = choose(record, range)) return status;
+    choose(record, range);
     const OvKeyList self(ov_input_feature_key(record));
     OvLineValues values{.sides = ov_input_line_sides(record, self),
                         .inner = ov_input_line_vertex(record),
@@ -85,46 +82,43 @@ int32_t read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseV
     if (params.markers.feature_overlay) values.sides.left_mask = values.sides.right_mask = 0;
     if (lies_outside(work)) values.sides.left = values.sides.right = &outside.list;
     set_ends(record, range, values);
-    return ov_input_add_line(record, range.first, range.last, values);
+    ov_input_add_line(record, range.first, range.last, values);
   });
-  if (status) return status;
   if (params.markers.checks_elements || params.markers.no_crack_cluster ||
       work.params->names_sides() || work.params->code_is(OV_OP_ARCS))
     ov_input_report_left_out(work, left_out);
-  return 0;
 }
 
 // --- Stretches ---
 
 // The record's window says which vertices lie along the line to be buffered on one side, with the
 // ways out at both ends. A closed stretch needs none. A record without a window is all stretch.
-int32_t choose_stretch(OvFeatureRecord& record, LineRange& range) {
+void choose_stretch(OvFeatureRecord& record, LineRange& range) {
   const int32_t start = record.window_start, end = record.window_end;
   if (start == 0 && end == 0) return choose_all(record, range);
-  if (start < 1 || end <= start || end > record.vertex_count) return OV_CHANNEL_RECORD;
+  if (start < 1 || end <= start || end > record.vertex_count) throw OV_CHANNEL_RECORD;
   const bool closed = end - start >= 3 && !record.work.params->request.BufferDistanceSet &&
                       record.coords[start] == record.coords[end - 2];
   range = closed ? LineRange{start, end - 2, {}} : LineRange{start - 1, end - 1, {}};
-  return 0;
 }
 
 // --- Lines against areas ---
 
-// 0, or the hook's status. A host without the hook has classes of one type only.
-int32_t find_class_type(const OvFeatureRecord& record, int32_t& type) {
+// A host without the hook has classes of one type only.
+int32_t class_type(const OvFeatureRecord& record) {
   const OverlayControlData& request = record.work.params->request;
-  type = 0;
   if (!request.RecordIdentityHook) return 0;
   int64_t id;
-  int32_t class_number;
+  int32_t class_number, type = 0;
   const KN_ClassName* class_name;
-  return request.RecordIdentityHook(request.ProgressImage, record.feature, KN_FTYPE_LINE, &id,
-                                    &class_number, &class_name, &type);
+  ov_check(request.RecordIdentityHook(request.ProgressImage, record.feature, KN_FTYPE_LINE, &id,
+                                      &class_number, &class_name, &type));
+  return type;
 }
 
-int32_t add_line_with_areas(OvFeatureRecord& record, const OvKeyList& outside, double weight) {
-  if (const int32_t status = ov_input_read_vertices(record)) return status;
-  if (record.points.empty()) return 0;
+void add_line_with_areas(OvFeatureRecord& record, const OvKeyList& outside, double weight) {
+  ov_input_read_vertices(record);
+  if (record.points.empty()) return;
   const OvKeyList self(ov_input_feature_key(record));
   OvLineValues values{.sides = ov_input_line_sides(record, self),
                       .inner = ov_input_line_vertex(record),
@@ -132,51 +126,44 @@ int32_t add_line_with_areas(OvFeatureRecord& record, const OvKeyList& outside, d
   values.inner.weight *= weight;
   values.start = values.end = values.inner;
   if (lies_outside(record.work)) values.sides.left = values.sides.right = &outside.list;
-  return ov_input_add_line(record, 0, record.vertex_count - 1, values);
+  ov_input_add_line(record, 0, record.vertex_count - 1, values);
 }
 
 }  // namespace
 
-int32_t ov_input_read_lines(OvWorkArea& work, int32_t layer) {
+void ov_input_read_lines(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
-  return read_layer(work, layer, params.filtering ? &params.window : nullptr, choose_all);
+  read_layer(work, layer, params.filtering ? &params.window : nullptr, choose_all);
 }
 
-int32_t ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {
-  return read_layer(work, layer, nullptr, choose_stretch);
+void ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {
+  read_layer(work, layer, nullptr, choose_stretch);
 }
 
 // Lines that stay whole are read twice: once to be joined with what they meet, and once with
 // vertices of their own, each time with half their weight.
-int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
+void ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
-  int32_t channel;
-  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
-  OvFeatureRecord record(work, channel, layer + 1, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
-  return ov_input_each_record(record, [&]() -> int32_t {
-    int32_t type;
-    if (const int32_t status = find_class_type(record, type)) return status;
-    if (type != KN_CLASS_LINES) return add_line_with_areas(record, outside, 1);
-    if (const int32_t status = add_line_with_areas(record, outside, 0.5)) return status;
+  ov_input_each_record(record, [&] {
+    if (class_type(record) != KN_CLASS_LINES) return add_line_with_areas(record, outside, 1);
+    add_line_with_areas(record, outside, 0.5);
     const OvInputSwitches input = work.input;
     work.input.own_numbering = work.input.area_result = false;
-    const int32_t status = add_line_with_areas(record, outside, 0.5);
+    add_line_with_areas(record, outside, 0.5);
     work.input = input;
-    return status;
   });
 }
 
-int32_t ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t number,
-                                  int32_t start_mark, int32_t end_mark, OvAttrList*& attrs) {
-  attrs = nullptr;
+OvAttrList* ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t number,
+                                      int32_t start_mark, int32_t end_mark) {
   OvFeatureRecord record(work, channel, 1, OvRecordForm::coordinates);
-  if (!ov_input_seek_record(record, number)) return OV_NO_SUCH_RECORD;
-  if (const int32_t status = ov_input_read_header(record)) return status;
-  if (const int32_t status = ov_input_read_vertices(record)) return status;
-  if (const int32_t status = ov_input_read_part_classes(record)) return status;
-  if (record.points.empty()) return 0;
-  if (record.vertex_count == 1) attrs = ov_vattr_list_copy(work.pools, record.attrs[0]);
+  if (!ov_input_seek_record(record, number)) throw OV_NO_SUCH_RECORD;
+  ov_input_read_header(record);
+  ov_input_read_vertices(record);
+  ov_input_read_part_classes(record);
+  if (record.points.empty()) return nullptr;
 
   const LineRange range = whole_line(record);
   const OvKeyList self(ov_make_key(work.pools, 1, std::abs(number)));
@@ -189,5 +176,8 @@ int32_t ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t num
   values.sides.left_mask = values.sides.right_mask = 0;
   values.start.mark = start_mark;
   values.end.mark = end_mark;
-  return ov_input_add_line(record, range.first, range.last, values);
+  OvAttrList* const attrs =
+      record.vertex_count == 1 ? ov_vattr_list_copy(work.pools, record.attrs[0]) : nullptr;
+  ov_input_add_line(record, range.first, range.last, values);
+  return attrs;
 }

@@ -5,14 +5,12 @@
 
 namespace {
 
-int32_t find_end_key(const OvFeatureRecord& record, int32_t first, int32_t last,
-                     OvClassKey inner_key, OvClassKey& key) {
-  key = -inner_key;
+OvClassKey end_key(const OvFeatureRecord& record, int32_t first, int32_t last,
+                   OvClassKey inner_key) {
   const bool closed = last > first && record.points[first] == record.points[last];
-  if (inner_key == 0 || !closed || !record.work.params->markers.checks_elements) return 0;
-  if (record.layer > kFoldedLayers) return OV_VALIDATION_LAYER;
-  key = ov_make_key(record.work.pools, record.layer + kFoldedLayers, ov_key_abs(record.feature));
-  return 0;
+  if (inner_key == 0 || !closed || !record.work.params->markers.checks_elements) return -inner_key;
+  if (record.layer > kFoldedLayers) throw OV_VALIDATION_LAYER;
+  return ov_make_key(record.work.pools, record.layer + kFoldedLayers, ov_key_abs(record.feature));
 }
 
 OvLineValues line_values(const OvFeatureRecord& record, const OvKeyList& self) {
@@ -26,7 +24,7 @@ OvLineValues line_values(const OvFeatureRecord& record, const OvKeyList& self) {
   return values;
 }
 
-int32_t add_lines(OvFeatureRecord& record) {
+void add_lines(OvFeatureRecord& record) {
   const OvKeyList self(ov_input_feature_key(record));
   OvLineValues values = line_values(record, self);
   const int32_t count = static_cast<int32_t>(record.points.size());
@@ -34,15 +32,13 @@ int32_t add_lines(OvFeatureRecord& record) {
     last = first;
     while (last + 1 < count && record.points[last + 1] != OV_SEPARATOR) ++last;
     values.line_follows = last + 1 < count;
-    if (const int32_t status = find_end_key(record, first, last, values.inner.key, values.end.key))
-      return status;
-    if (const int32_t status = ov_input_add_line(record, first, last, values)) return status;
+    values.end.key = end_key(record, first, last, values.inner.key);
+    ov_input_add_line(record, first, last, values);
   }
-  return 0;
 }
 
 // A point between the stubs that made it a line: it alone carries the feature.
-int32_t add_single_point(OvFeatureRecord& record, const OvLineStubs& stubs) {
+void add_single_point(OvFeatureRecord& record, const OvLineStubs& stubs) {
   const OvKeyList self(ov_input_feature_key(record));
   OvLineValues values = line_values(record, self);
   values.numbered_ends = 0;
@@ -50,41 +46,36 @@ int32_t add_single_point(OvFeatureRecord& record, const OvLineStubs& stubs) {
   if (stubs.start) values.start.key = 0;
   if (stubs.end) values.end.key = 0;
   values.flags_key = stubs.start;
-  return ov_input_add_line(record, 0, static_cast<int32_t>(record.points.size()) - 1, values);
+  ov_input_add_line(record, 0, static_cast<int32_t>(record.points.size()) - 1, values);
 }
 
 }  // namespace
 
-int32_t ov_input_read_lines_grid(OvWorkArea& work, int32_t layer) {
+void ov_input_read_lines_grid(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
   constexpr OvRecordForm form = OvRecordForm::grid;
-  int32_t channel;
-  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
-  OvFeatureRecord record(work, channel, layer + 1, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   bool left_out = false;
 
-  const int32_t status = ov_input_each_record(record, [&]() -> int32_t {
+  ov_input_each_record(record, [&] {
     if (ov_input_leaves_out(record)) {
       left_out = true;
-      return 0;
+      return;
     }
-    if (markers.checks_elements) {
-      bool taken;
-      if (const int32_t status = ov_input_check_group(record, taken)) return status;
-      if (!taken) return 0;
-    }
+    if (markers.checks_elements && !ov_input_in_group(record)) return;
     const bool single = record.vertex_count == 1;
     left_out |= single && record.has_z;
-    if (single && markers.checks_elements) return 0;
-    if (const int32_t status = ov_input_read_vertices(record)) return status;
-    if (const int32_t status = ov_input_read_part_classes(record)) return status;
+    if (single && markers.checks_elements) return;
+    ov_input_read_vertices(record);
+    ov_input_read_part_classes(record);
     OvLineStubs stubs;
     if (record.has_z && params.keeps_upright_lines && !markers.checks_elements)
       stubs = ov_input_extend_line_ends(record);
-    return single ? add_single_point(record, stubs) : add_lines(record);
+    if (single)
+      add_single_point(record, stubs);
+    else
+      add_lines(record);
   });
-  if (!status && (markers.checks_elements || markers.no_crack_cluster))
-    ov_input_report_left_out(work, left_out);
-  return status;
+  if (markers.checks_elements || markers.no_crack_cluster) ov_input_report_left_out(work, left_out);
 }

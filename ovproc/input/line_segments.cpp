@@ -78,8 +78,7 @@ std::optional<OvPoint> stub_behind(const OvFeatureRecord& record, std::size_t en
   const OvPoint stub =
       point_of(record, length > 0 ? OvCoord{to.x + dx * reach / length, to.y + dy * reach / length}
                                   : OvCoord{to.x, to.y + upwards * reach});
-  if (ov_coord_check_range(record.work.frame, stub)) return {};
-  return stub;
+  return ov_coord_in_range(record.work.frame, stub) ? std::optional(stub) : std::nullopt;
 }
 
 // Its attributes are those of the end, half a step farther along the line.
@@ -127,11 +126,11 @@ void ov_input_report_left_out(const OvWorkArea& work, bool left_out) {
   if (request.SetRuleSwitchHook) request.SetRuleSwitchHook(request.HookContext, left_out);
 }
 
-int32_t ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
-                          const OvLineValues& values) {
+void ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
+                       const OvLineValues& values) {
   OvWorkArea& work = record.work;
   OvEnd from = outer_end(work, record.points[first], values.start, values.numbered_ends);
-  if (const int32_t status = ov_coord_check_range(work.frame, from.at)) return status;
+  ov_coord_check_range(work.frame, from.at);
   // Of a repeated end only the first copy is stored; its key must still say that the line ends.
   int32_t arrival = last;
   while (arrival > first && record.points[arrival - 1] == record.points[last]) --arrival;
@@ -143,7 +142,7 @@ int32_t ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
                                      : outer_end(work, at, values.end, values.numbered_ends);
     if (i == arrival && !values.numbered_ends) to.key = values.end.key;
     to.key_flag = at_start && values.flags_key;
-    if (const int32_t status = ov_coord_check_range(work.frame, at)) return status;
+    ov_coord_check_range(work.frame, at);
 
     if (to.at == from.at) {
       ov_vattr_list_merge(work.pools, record.attrs[i], record.attrs[i - 1]);
@@ -165,7 +164,6 @@ int32_t ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
     from.rank = values.inner.rank;
     from.key_flag = from.end_piece = false;
   }
-  return 0;
 }
 
 OvLineStubs ov_input_extend_line_ends(OvFeatureRecord& record) {

@@ -26,8 +26,8 @@ struct OvLineValues {
 // OV_Y_OUT_OF_RANGE. Neighbours at one grid point make no segment, and their attributes go to the
 // vertex there. A line's first and last segment bring the values of its ends; an end that makes no
 // segment loses them.
-int32_t ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
-                          const OvLineValues& values);
+void ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
+                       const OvLineValues& values);
 
 // What the record's layer and feature give to its segments and inner vertices. The feature becomes
 // the self list where the run wants parentage.

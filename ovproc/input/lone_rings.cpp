@@ -35,7 +35,7 @@ OvLoneRings::OvLoneRings(OvWorkArea& work)
 void OvLoneRings::show(const OvFeatureRecord& record) {
   const std::vector<OvPoint>& ring = record.points;
   is_readable_ &= !ring.empty() && std::ranges::all_of(ring, [&](const OvPoint& at) {
-    return !ov_coord_check_range(record.work.frame, at);
+    return ov_coord_in_range(record.work.frame, at);
   });
   if (!is_readable_) return;
 

@@ -31,7 +31,7 @@ OvPlainOverlaps::OvPlainOverlaps(OvWorkArea& work, int32_t layers_named)
 void OvPlainOverlaps::show(const OvFeatureRecord& record) {
   const std::vector<OvPoint>& ring = record.points;
   is_readable_ &= !ring.empty() && std::ranges::all_of(ring, [&](const OvPoint& at) {
-    return !ov_coord_check_range(record.work.frame, at);
+    return ov_coord_in_range(record.work.frame, at);
   });
   if (!is_readable_) return;
 

@@ -14,7 +14,7 @@ bool inside(const OvBox* window, const OvPoint& at) {
 
 }  // namespace
 
-int32_t ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values) {
+void ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values) {
   OvWorkArea& work = record.work;
   const OvSides sides{.left_mask = values.layer_mask,
                       .right_mask = values.layer_mask,
@@ -25,12 +25,12 @@ int32_t ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values
   const int64_t height = values.no_length ? 0 : ov_input_clear_distance(work);
   for (std::size_t i = 0; i < record.points.size(); ++i) {
     const OvPoint& at = record.points[i];
-    if (work.input.points >= kMaxPoints) return OV_TOO_MANY_VERTICES;
+    if (work.input.points >= kMaxPoints) throw OV_TOO_MANY_VERTICES;
     ++work.input.points;
     if (!inside(values.window, at)) continue;
-    if (const int32_t status = ov_coord_check_range(work.frame, at)) return status;
+    ov_coord_check_range(work.frame, at);
     const OvPoint top{at.x, at.y + height};
-    if (const int32_t status = ov_coord_check_range(work.frame, top)) return status;
+    ov_coord_check_range(work.frame, top);
 
     const int32_t serial = values.own_serial ? -ov_input_next_number(work) : 0;
     const int32_t top_serial = values.no_length ? -ov_input_next_number(work) : 0;
@@ -45,7 +45,6 @@ int32_t ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values
     OvEnd bare{.at = top, .serial = top_serial, .weight = 0, .rank = 0};
     ov_store_add_segment(work, point, bare, sides);
   }
-  return 0;
 }
 
 OvPointValues ov_input_point_values(const OvFeatureRecord& record) {

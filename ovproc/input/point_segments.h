@@ -23,4 +23,4 @@ OvPointValues ov_input_point_values(const OvFeatureRecord& record);
 
 // 0, OV_TOO_MANY_VERTICES, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE. Numbers of points run on over
 // all layers and over points outside the window.
-int32_t ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values);
+void ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values);

@@ -44,12 +44,12 @@ void set_up_parameters(OvParamBlock& params) {
 }
 
 // Adds a layer's box, grown by the margin as far as the grid reaches, as its feature 1.
-int32_t read_layer_box(OvWorkArea& work, int32_t layer, int64_t margin) {
+void read_layer_box(OvWorkArea& work, int32_t layer, int64_t margin) {
   const OvCoordFrame& frame = work.frame;
   const OvBox& box = work.params->layers[layer].extent;
-  if (box == OV_EMPTY_BOX) return 0;
-  if (const int32_t status = ov_coord_check_range(frame, {box.xmin, box.ymin})) return status;
-  if (const int32_t status = ov_coord_check_range(frame, {box.xmax, box.ymax})) return status;
+  if (box == OV_EMPTY_BOX) return;
+  ov_coord_check_range(frame, {box.xmin, box.ymin});
+  ov_coord_check_range(frame, {box.xmax, box.ymax});
   const OvBox grown = box.grown(margin);
   const int64_t xmin = std::max(grown.xmin, frame.xy_low);
   const int64_t ymin = std::max(grown.ymin, frame.xy_low);
@@ -65,19 +65,16 @@ int32_t read_layer_box(OvWorkArea& work, int32_t layer, int64_t margin) {
     ov_store_add_segment(work, from, to, sides);
   }
   ov_classlist_clear(work.pools, inside);
-  return 0;
 }
 
-int32_t overlay_boxes(OvWorkArea& work, int64_t margin) {
-  if (const int32_t status = ov_input_init_store(work)) return status;
-  for (int32_t k = 0; k < work.params->layer_count; ++k)
-    if (const int32_t status = read_layer_box(work, k, margin)) return status;
+void overlay_boxes(OvWorkArea& work, int64_t margin) {
+  ov_input_init_store(work);
+  for (int32_t k = 0; k < work.params->layer_count; ++k) read_layer_box(work, k, margin);
   ov_ugrid_size(work);
   const OvPhases& phases = *work.phases;
   for (const OvPhases::Phase phase : {phases.open_areas, phases.make_planar, phases.classify_areas,
                                       phases.structure, phases.write_areas, phases.close_areas})
-    if (const int32_t status = phase(work)) return status;
-  return 0;
+    phase(work);
 }
 
 double area(const OvBox& box) {
@@ -102,8 +99,8 @@ int64_t ov_input_window_margin(const OvWorkArea& work) {
   return kDrift + std::clamp<int64_t>(ov_round(influence), 0, work.frame.xy_high);
 }
 
-int32_t ov_input_pre_overlay(OvWorkArea& work) {
-  if (!work.phases) return OV_STORE_EMPTY;
+void ov_input_pre_overlay(OvWorkArea& work) {
+  if (!work.phases) throw OV_STORE_EMPTY;
   if (ov_logging(work)) {
     KN_Log_Print(work.log, "\n");
     KN_Log_Section(work.log, "PRE-OVERLAY");
@@ -114,7 +111,7 @@ int32_t ov_input_pre_overlay(OvWorkArea& work) {
   const OvLabels labels = work.labels;
   const int64_t margin = ov_input_window_margin(work);
   set_up_parameters(params);
-  if (const int32_t status = overlay_boxes(work, margin)) return status;
+  overlay_boxes(work, margin);
   const bool filtering = params.filtering;  // a selection with NOT clears it
   const OvBox window = params.window.grown(kDrift);
 
@@ -127,5 +124,4 @@ int32_t ov_input_pre_overlay(OvWorkArea& work) {
   work.labels = labels;
   if (ov_logging(work)) print_window(work);
   KN_PoolSet_Release(work.pools);
-  return 0;
 }

@@ -10,5 +10,5 @@
 int64_t ov_input_window_margin(const OvWorkArea& work);
 
 // Sets the parameters' window, and filtering when the window is worth it; leaves the rest as it was
-// and the pools empty. 0 or a status: OV_STORE_EMPTY when the driver has handed down no phases.
-int32_t ov_input_pre_overlay(OvWorkArea& work);
+// and the pools empty. Throws OV_STORE_EMPTY when the driver has handed down no phases.
+void ov_input_pre_overlay(OvWorkArea& work);

@@ -4,8 +4,8 @@
 //
 // A layer is given by its index in the run's parameters, from 0; its channel lies in the current
 // channel cache of the run's context. The driver has set up the mapping, the store and the input
-// switches before. Readers answer 0, also for a channel without features, or a status; segments
-// that they have added by then stay in the store. While the parameters' filtering is set they skip
+// switches before. A channel without features is no failure. Segments that a reader
+// has added before it fails stay in the store. While the parameters' filtering is set they skip
 // what lies wholly outside the window. ovproc/input/class_table.h opens their channels.
 
 #include <span>
@@ -13,33 +13,32 @@
 #include "ovproc/base/work_area.h"
 
 // Class-image tables: coordinates, behind a header record.
-int32_t ov_input_read_areas(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_lines(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_line_stretches(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_line_points(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_points(OvWorkArea& work, int32_t layer);
+void ov_input_read_areas(OvWorkArea& work, int32_t layer);
+void ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer);
+void ov_input_read_lines(OvWorkArea& work, int32_t layer);
+void ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer);
+void ov_input_read_line_stretches(OvWorkArea& work, int32_t layer);
+void ov_input_read_line_points(OvWorkArea& work, int32_t layer);
+void ov_input_read_points(OvWorkArea& work, int32_t layer);
 
 // Result channels of an earlier run: grid values, no header.
-int32_t ov_input_read_areas_grid(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_lines_grid(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_points_grid(OvWorkArea& work, int32_t layer);
-int32_t ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
+void ov_input_read_areas_grid(OvWorkArea& work, int32_t layer);
+void ov_input_read_lines_grid(OvWorkArea& work, int32_t layer);
+void ov_input_read_points_grid(OvWorkArea& work, int32_t layer);
+void ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
 
 // Single records, for runs that choose what they read. The channel is one that the caller opened in
-// the context's current cache; OV_NO_SUCH_RECORD when it has no such record.
-int32_t ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
-                                   int32_t record);
-int32_t ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t record);
+// the context's current cache. They throw OV_NO_SUCH_RECORD when it has no such record.
+void ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature, int32_t record);
+void ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t record);
 
 // Polygons of one result that are to be united. What lies between two of them is left out.
-int32_t ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records);
+void ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records);
 
-// The marks, unless 0, go to the segments at the line's first and last vertex. The caller owns the
-// attributes that the line leaves.
-int32_t ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t record,
-                                  int32_t start_mark, int32_t end_mark, OvAttrList*& attrs);
+// The marks, unless 0, go to the segments at the line's first and last vertex. The caller owns what
+// this answers: the attributes of a line of one vertex, or null.
+OvAttrList* ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t record,
+                                      int32_t start_mark, int32_t end_mark);
 
 // The first vertex of a class-image record, on the grid. Adds nothing to the store.
 struct OvFirstVertex {
@@ -47,13 +46,12 @@ struct OvFirstVertex {
   int64_t z, m;  // or OV_GRID_NULL
   uint32_t point_id;
 };
-int32_t ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t record,
-                                   OvFirstVertex& vertex);
+OvFirstVertex ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t record);
 
 // The extent of a layer's class-image table on the grid; OV_EMPTY_BOX when it holds no feature.
-// OV_CHANNEL_RECORD when its header cannot be read.
+// Throws OV_CHANNEL_RECORD when its header cannot be read.
 constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
-int32_t ov_input_read_cache_extent(OvWorkArea& work, int32_t layer, OvBox& extent);
+OvBox ov_input_read_cache_extent(OvWorkArea& work, int32_t layer);
 
 // Whether a box in coordinates meets the filter window.
 bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box);

@@ -5,8 +5,8 @@
 
 #include "ovproc/base/coords.h"
 
-int32_t ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
-                          const OvRingValues& values) {
+void ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
+                       const OvRingValues& values) {
   OvWorkArea& work = record.work;
   const std::vector<OvPoint>& points = record.points;
   const auto& parts = record.parts;
@@ -25,7 +25,7 @@ int32_t ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
   };
 
   for (int32_t i = first; i < end; ++i) {
-    if (const int32_t status = ov_coord_check_range(work.frame, points[i])) return status;
+    ov_coord_check_range(work.frame, points[i]);
     if (i == first) continue;
     if (points[i] == points[i - 1]) {
       ov_vattr_list_merge(work.pools, record.attrs[i], record.attrs[i - 1]);
@@ -38,5 +38,4 @@ int32_t ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
     OvEnd from = vertex(i - 1), to = vertex(i);
     ov_store_add_segment(work, from, to, sides);
   }
-  return 0;
 }

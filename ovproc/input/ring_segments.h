@@ -25,5 +25,5 @@ struct OvRingValues {
 // Adds the segments of the record's points from `first` up to `end`, the one behind the last; 0,
 // OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE. The ring is closed if its points are. Neighbours at one
 // grid point make no segment, and their attributes go to the vertex there.
-int32_t ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
-                          const OvRingValues& values);
+void ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
+                       const OvRingValues& values);

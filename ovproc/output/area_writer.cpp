@@ -29,16 +29,16 @@ class AreaWriter {
         rings_(work) {}
 
   void begin();
-  int32_t write_polygons();
-  int32_t finish();
+  void write_polygons();
+  void finish();
 
  private:
-  int32_t write_polygon(std::span<const OvRing> rings, bool is_outside);
-  int32_t write_spared(const OvPoint* before);
-  int32_t write_references(int32_t number);
-  int32_t write_reference(int32_t number, int32_t layer, int32_t feature);
-  int32_t write_to_files(int32_t polygon);
-  int32_t write_record();
+  void write_polygon(std::span<const OvRing> rings, bool is_outside);
+  void write_spared(const OvPoint* before);
+  void write_references(int32_t number);
+  void write_reference(int32_t number, int32_t layer, int32_t feature);
+  void write_to_files(int32_t polygon);
+  void write_record();
 
   OvWorkArea& work_;
   const OvParamBlock& params_;
@@ -62,7 +62,7 @@ void AreaWriter::begin() {
   work_.numbers.rings = work_.numbers.chains = 0;
 }
 
-int32_t AreaWriter::write_polygons() {
+void AreaWriter::write_polygons() {
   const OvPolygons& polygons = work_.polygons;
   // Lines that enclose nothing are arcs of a coverage all the same.
   const bool only_lines =
@@ -70,39 +70,36 @@ int32_t AreaWriter::write_polygons() {
   if (polygons.count == 0 && !only_lines && !work_.plain_overlaps) {
     if (ov_logging(work_)) KN_Log_Print(work_.log, "No output\n");
     // A coverage always has a polygon 1, here one without arcs.
-    return plan_.coverage ? ov_exchange.Coverage_Write_Polygon(work_, 1) : 0;
+    if (plan_.coverage) ov_exchange.Coverage_Write_Polygon(work_, 1);
+    return;
   }
   if (ov_outside_is_polygon(params_) || plan_.separate_universe)
-    if (const int32_t status = write_polygon(polygons.outside, true)) return status;
+    write_polygon(polygons.outside, true);
 
   const std::span<const OvRing> rings = polygons.rings;
   for (std::size_t first = 0, last = 0; first < rings.size(); first = last) {
     while (last < rings.size() && rings[last].polygon == rings[first].polygon) ++last;
-    if (const int32_t status = write_spared(&rings[first].start->at())) return status;
-    if (const int32_t status = write_polygon(rings.subspan(first, last - first), false))
-      return status;
+    write_spared(&rings[first].start->at());
+    write_polygon(rings.subspan(first, last - first), false);
   }
-  if (const int32_t status = write_spared(nullptr)) return status;
+  write_spared(nullptr);
   if (ov_logging(work_)) KN_Log_Print(work_.log, "  Void polygons: %d\n", polygons.voids);
   if (params_.has_labels()) ov_structure_label_unselected(work_);
-  return 0;
 }
 
-int32_t AreaWriter::finish() {
-  int32_t status = 0;
-  if (plan_.region_references) status = sources_.regions().write();
-  if (plan_.region_borders) status = borders_.write();
+void AreaWriter::finish() {
+  if (plan_.region_references) sources_.regions().write();
+  if (plan_.region_borders) borders_.write();
   if (ov_logging(work_)) {
     if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", rings_.line_shapes());
     if (plan_.area_shapefile) KN_Log_Print(work_.log, "  Polygon shapes: %d\n", polygon_shapes_);
     if (plan_.coverage) KN_Log_Print(work_.log, "  Arcs: %d\n", work_.numbers.chains);
     KN_Log_Print(work_.log, "  Rows: %d\n", ov_table_rows(work_));
   }
-  return status;
 }
 
-int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
-  if (rings.empty()) return OV_POLYGON_EMPTY;
+void AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
+  if (rings.empty()) throw OV_POLYGON_EMPTY;
   KN_RecordPool_Poll(work_.pools);
   const int32_t polygon = last_polygon_ = rings.front().polygon + spared_;
   // Ring 1 is left to a border around all.
@@ -110,19 +107,18 @@ int32_t AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside
   sources_.examine(rings, polygon, is_outside);
   if (plan_.region_borders) borders_.add(rings);
   const bool wanted = sources_.wanted();
-  for (const OvRing& ring : rings)
-    if (const int32_t status = rings_.write(ring, polygon, wanted)) return status;
-  if (!wanted) return 0;
+  for (const OvRing& ring : rings) rings_.write(ring, polygon, wanted);
+  if (!wanted) return;
 
   const int32_t number = plan_.area_shapefile ? ++polygon_shapes_ : polygon;
-  if (const int32_t status = write_references(number)) return status;
-  if (const int32_t status = write_to_files(polygon)) return status;
-  return plan_.channels ? write_record() : 0;
+  write_references(number);
+  write_to_files(polygon);
+  if (plan_.channels) write_record();
 }
 
 // What spared areas have in common with others, as far as its tops lie before that of a polygon.
-int32_t AreaWriter::write_spared(const OvPoint* before) {
-  if (!work_.plain_overlaps) return 0;
+void AreaWriter::write_spared(const OvPoint* before) {
+  if (!work_.plain_overlaps) return;
   const OvPlainOverlaps& spared = *work_.plain_overlaps;
   while (spared_ < std::ssize(spared.polygons())) {
     const OvPlainOverlaps::Polygon& polygon = spared.polygons()[spared_];
@@ -130,68 +126,56 @@ int32_t AreaWriter::write_spared(const OvPoint* before) {
     if (before && !ov_point_before(polygon.top, *before)) break;
     KN_RecordPool_Poll(work_.pools);
     for (const OvPoint& at : outline)
-      if (const int32_t status =
-              ov_output_add_vertex(work_, OvSlot::polygon, &at == outline.data(), {.at = at}))
-        return status;
+      ov_output_add_vertex(work_, OvSlot::polygon, &at == outline.data(), {.at = at});
     ++spared_;
     ++last_polygon_;
     for (const OvClassKey area : spared.sources(polygon))
-      if (const int32_t status =
-              write_reference(last_polygon_, ov_key_layer(area), ov_key_feature(area)))
-        return status;
-    if (const int32_t status = ov_output_write_record(work_, OvSlot::polygon)) return status;
+      write_reference(last_polygon_, ov_key_layer(area), ov_key_feature(area));
+    ov_output_write_record(work_, OvSlot::polygon);
   }
-  return 0;
 }
 
-int32_t AreaWriter::write_references(int32_t number) {
-  if (params_.code_is(OV_OP_LABEL_COVERAGE) || plan_.region_mode) return 0;
+void AreaWriter::write_references(int32_t number) {
+  if (params_.code_is(OV_OP_LABEL_COVERAGE) || plan_.region_mode) return;
   const std::span<const OvClassKey> sources = sources_.keys();
   for (const OvClassKey source : sources)
-    if (const int32_t status =
-            write_reference(number, ov_key_layer(source), ov_key_feature(source)))
-      return status;
+    write_reference(number, ov_key_layer(source), ov_key_feature(source));
   // Readers number the polygons by their references.
   if (sources.empty() && plan_.channels && plan_.polygon_arcs_as_lines)
     return ov_output_write_prf(work_, number, 0, 0);
-  return 0;
 }
 
-int32_t AreaWriter::write_reference(int32_t number, int32_t layer, int32_t feature) {
-  if (plan_.coverage)
-    if (const int32_t status =
-            ov_exchange.Coverage_Write_Polygon_Parentage(work_, number, layer, feature))
-      return status;
+void AreaWriter::write_reference(int32_t number, int32_t layer, int32_t feature) {
+  if (plan_.coverage) ov_exchange.Coverage_Write_Polygon_Parentage(work_, number, layer, feature);
   ov_table_par(work_, number, layer, feature);
-  if (!plan_.channels) return 0;
+  if (!plan_.channels) return;
   if (!plan_.dissolve) return ov_output_write_prf(work_, number, layer, feature);
-  return params_.dissolve_mode == kGroupTallied ? ov_output_tally_source_record(work_, feature) : 0;
+  if (params_.dissolve_mode == kGroupTallied) ov_output_tally_source_record(work_, feature);
 }
 
-int32_t AreaWriter::write_to_files(int32_t polygon) {
-  if (plan_.area_shapefile)
-    if (const int32_t status = ov_exchange.Shapefile_Write_Polygon(work_)) return status;
-  if (plan_.coverage)
-    if (const int32_t status = ov_exchange.Coverage_Write_Polygon(work_, polygon)) return status;
-  return plan_.database ? ov_exchange.SpatialDb_Write_Polygon(work_, polygon) : 0;
+void AreaWriter::write_to_files(int32_t polygon) {
+  if (plan_.area_shapefile) ov_exchange.Shapefile_Write_Polygon(work_);
+  if (plan_.coverage) ov_exchange.Coverage_Write_Polygon(work_, polygon);
+  if (plan_.database) ov_exchange.SpatialDb_Write_Polygon(work_, polygon);
 }
 
-int32_t AreaWriter::write_record() {
+void AreaWriter::write_record() {
   if (plan_.region_mode) return ov_output_write_record(work_, OvSlot::region);
   if (plan_.dissolve) {
     ov_output_drop_feature(work_, OvSlot::polygon);
-    return 0;
+    return;
   }
   const bool marked = plan_.counted_polygons && sources_.without_area();
-  return ov_output_write_record(work_, OvSlot::polygon, marked);
+  ov_output_write_record(work_, OvSlot::polygon, marked);
 }
 
 }  // namespace
 
-int32_t ov_output_write_areas(OvWorkArea& work) {
+void ov_output_write_areas(OvWorkArea& work) {
   AreaWriter writer(work);
   writer.begin();
-  const int32_t written = writer.write_polygons();
-  const int32_t finished = writer.finish();
-  return written ? written : finished;
+  OvAttempts writing;  // what lies before a polygon that is too large is kept
+  writing.take([&] { writer.write_polygons(); });
+  writing.take([&] { writer.finish(); });
+  writing.conclude();
 }

@@ -40,85 +40,76 @@ class LayerPointWriter {
   LayerPointWriter(OvWorkArea& work, int32_t& shapes)
       : work_(work), params_(*work.params), plan_(ov_output_plan(work)), shapes_(shapes) {}
 
-  int32_t write(const OvLayerPoint& point) {
+  void write(const OvLayerPoint& point) {
     const bool starts = multipoints_.add(point.source);
-    if (starts && multipoints_.number() > 1)
-      if (const int32_t status = end_multipoint()) return status;
+    if (starts && multipoints_.number() > 1) end_multipoint();
     ++work_.numbers.points;
-    if (plan_.coverage)
-      if (const int32_t status = write_label(point)) return status;
+    if (plan_.coverage) write_label(point);
     if (has_shapefile()) ov_exchange.Shapefile_Point_Add_Vertex(work_, point.at);
     ov_table_npr(work_, multipoints_.number(), ov_key_layer(point.source),
                  ov_key_feature(point.source));
-    if (plan_.channels)
-      if (const int32_t status = write_record(point)) return status;
-    return write_surroundings(point);
+    if (plan_.channels) write_record(point);
+    write_surroundings(point);
   }
 
-  int32_t finish() { return multipoints_.number() ? end_multipoint() : 0; }
+  void finish() {
+    if (multipoints_.number()) end_multipoint();
+  }
 
  private:
   bool has_shapefile() const { return plan_.point_shapefile || plan_.multipoint_shapefile; }
 
-  int32_t end_multipoint() {
-    if (!has_shapefile()) return 0;
+  void end_multipoint() {
+    if (!has_shapefile()) return;
     ++shapes_;
-    return ov_exchange.Shapefile_Write_Point(work_);
+    ov_exchange.Shapefile_Write_Point(work_);
   }
 
   // Labels of polygons must lie in one.
-  int32_t write_label(const OvLayerPoint& point) {
+  void write_label(const OvLayerPoint& point) {
     const bool labels_polygons =
         params_.code_is(OV_OP_LABEL_COVERAGE) ||
         (params_.markers.coverage_pass2 && params_.highest_layer_type == OvKind::area);
     if (!labels_polygons || !lies_in_several(point))
-      if (const int32_t status =
-              ov_exchange.Coverage_Write_Label(work_, multipoints_.number(), point.at))
-        return status;
-    if (!plan_.node_refs) return 0;
-    return ov_exchange.Coverage_Write_Node_Parentage(
+      ov_exchange.Coverage_Write_Label(work_, multipoints_.number(), point.at);
+    if (!plan_.node_refs) return;
+    ov_exchange.Coverage_Write_Node_Parentage(
         work_, multipoints_.number(), ov_key_layer(point.source), ov_key_feature(point.source));
   }
 
   // Relate runs only ask what the points lie in.
-  int32_t write_record(const OvLayerPoint& point) {
-    if (!params_.code_is(OV_OP_RELATE))
-      if (const int32_t status = ov_output_write_point_record(work_, point.at, point.values))
-        return status;
-    if (!plan_.node_refs) return 0;
-    return ov_output_write_nrf(work_, multipoints_.number(), ov_key_layer(point.source),
-                               ov_key_feature(point.source));
+  void write_record(const OvLayerPoint& point) {
+    if (!params_.code_is(OV_OP_RELATE)) ov_output_write_point_record(work_, point.at, point.values);
+    if (!plan_.node_refs) return;
+    ov_output_write_nrf(work_, multipoints_.number(), ov_key_layer(point.source),
+                        ov_key_feature(point.source));
   }
 
-  int32_t write_surroundings(const OvLayerPoint& point) {
+  void write_surroundings(const OvLayerPoint& point) {
     const bool needs_one = (params_.markers.points_after_areas || params_.markers.coverage_pass2) &&
                            !params_.tiled_run;
-    if (!lies_in_something(point) || (needs_one && lies_in_several(point))) return 0;
+    if (!lies_in_something(point) || (needs_one && lies_in_several(point))) return;
     for (const OvClassEntry* entry = point.around->first; entry; entry = entry->next) {
       const bool counts = ov_key_is(work_, entry->key, OvKind::area) ||
                           (params_.code_is(OV_OP_LABEL_COVERAGE, OV_OP_AREAS_FROM_LINES) &&
                            ov_key_is(work_, entry->key, OvKind::line));
       if (!counts || ov_key_feature(entry->key) == 0) continue;
-      if (const int32_t status = refer_to(point, entry->key)) return status;
+      refer_to(point, entry->key);
     }
-    return 0;
   }
 
-  int32_t refer_to(const OvLayerPoint& point, OvClassKey around) {
+  void refer_to(const OvLayerPoint& point, OvClassKey around) {
     const int32_t number = multipoints_.number(), part = multipoints_.part();
     const int32_t layer = ov_key_layer(around), feature = ov_key_feature(around);
     ov_table_par(work_, number, part, layer, feature);
-    if (plan_.coverage)
-      if (const int32_t status =
-              ov_exchange.Coverage_Write_Polygon_Parentage(work_, number, layer, feature))
-        return status;
-    if (!plan_.channels) return 0;
+    if (plan_.coverage) ov_exchange.Coverage_Write_Polygon_Parentage(work_, number, layer, feature);
+    if (!plan_.channels) return;
     if (params_.markers.points_after_areas)
       return ov_output_write_xprf(work_, number, part, layer, feature);
     // Multipoints are numbered as they come, so an empty feature would shift all behind it.
     const bool by_feature = params_.request.RelatePointMode != 0 || params_.code_is(OV_OP_RELATE);
-    return ov_output_write_prf_point(work_, by_feature ? ov_key_feature(point.source) : number,
-                                     part, layer, feature);
+    ov_output_write_prf_point(work_, by_feature ? ov_key_feature(point.source) : number, part,
+                              layer, feature);
   }
 
   OvWorkArea& work_;
@@ -130,15 +121,14 @@ class LayerPointWriter {
 
 }  // namespace
 
-int32_t ov_output_write_layer_points(OvWorkArea& work, int32_t& shapes) {
+void ov_output_write_layer_points(OvWorkArea& work, int32_t& shapes) {
   LayerPointWriter writer(work, shapes);
   for (const OvLayerPoint& point : ov_output_layer_points(work))
-    if (point.kept)
-      if (const int32_t status = writer.write(point)) return status;
-  return writer.finish();
+    if (point.kept) writer.write(point);
+  writer.finish();
 }
 
-int32_t ov_output_write_layer_pairs(OvWorkArea& work) {
+void ov_output_write_layer_pairs(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
   Multipoints multipoints;
   for (const OvLayerPoint& point : ov_output_layer_points(work)) {
@@ -147,12 +137,8 @@ int32_t ov_output_write_layer_pairs(OvWorkArea& work) {
     multipoints.add(point.source);
     ++work.numbers.points;
     if (!plan.channels) continue;
-    if (const int32_t status = ov_output_write_point_record(work, point.at, point.values))
-      return status;
+    ov_output_write_point_record(work, point.at, point.values);
     if (!plan.node_refs) continue;
-    if (const int32_t status =
-            ov_output_write_nrf(work, multipoints.number(), layer, ov_key_feature(point.source)))
-      return status;
+    ov_output_write_nrf(work, multipoints.number(), layer, ov_key_feature(point.source));
   }
-  return 0;
 }

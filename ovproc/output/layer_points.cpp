@@ -11,24 +11,19 @@
 
 namespace {
 
-int32_t load_channel(OvWorkArea& work, int32_t layer) {
+void load_channel(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
-  int32_t channel;
-  if (const int32_t status = ov_input_open_layer(work, layer, form, channel)) return status;
-  OvFeatureRecord record(work, channel, layer + 1, form);
-  return ov_input_each_record(record, [&]() -> int32_t {
-    if (const int32_t status = ov_input_read_vertices(record)) return status;
+  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  ov_input_each_record(record, [&]() {
+    ov_input_read_vertices(record);
     for (std::size_t i = 0; i < record.points.size(); ++i)
       ov_output_add_layer_point(work, record.layer, record.feature, record.points[i],
                                 std::exchange(record.attrs[i], nullptr));
-    return 0;
   });
 }
 
-int32_t load_layer(OvWorkArea& work, int32_t layer) {
-  OvSource source;
-  if (const int32_t status = ov_input_parse_source(work.params->layers[layer].source, source))
-    return status;
+void load_layer(OvWorkArea& work, int32_t layer) {
+  const OvSource source = ov_input_parse_source(work.params->layers[layer].source);
   switch (source.kind) {
     case OvSourceKind::shapefile:
       return ov_exchange.Shapefile_Load_Points(work, layer);
@@ -37,7 +32,7 @@ int32_t load_layer(OvWorkArea& work, int32_t layer) {
     case OvSourceKind::channel:
       return load_channel(work, layer);
     default:
-      return 0;
+      return;
   }
 }
 
@@ -79,12 +74,10 @@ OvLayerPoints& ov_output_layer_points(OvWorkArea& work) {
   return ov_output_state(work).layer_points;
 }
 
-int32_t ov_output_load_points(OvWorkArea& work) {
+void ov_output_load_points(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   for (int32_t layer = 0; layer < params.layer_count; ++layer)
-    if (params.layers[layer].type == OvKind::point)
-      if (const int32_t status = load_layer(work, layer)) return status;
-  return 0;
+    if (params.layers[layer].type == OvKind::point) load_layer(work, layer);
 }
 
 void ov_output_add_layer_point(OvWorkArea& work, int32_t layer, int32_t feature, const OvPoint& at,

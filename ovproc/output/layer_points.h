@@ -22,8 +22,8 @@ using OvLayerPoints = std::vector<OvLayerPoint>;
 
 OvLayerPoints& ov_output_layer_points(OvWorkArea& work);
 
-// Loads the points of all point layers, none of them kept. 0 or a status.
-int32_t ov_output_load_points(OvWorkArea& work);
+// Loads the points of all point layers, none of them kept.
+void ov_output_load_points(OvWorkArea& work);
 
 // Adds a point in this way; for sources that lie outside the processor. The point takes the values.
 void ov_output_add_layer_point(OvWorkArea& work, int32_t layer, int32_t feature, const OvPoint& at,

@@ -60,7 +60,7 @@ class LineAssembly {
  public:
   LineAssembly(OvWorkArea& work, OvLineWriter& writer) : work_(work), writer_(writer) {}
 
-  int32_t pass_vertex(OvHalves halves) {
+  void pass_vertex(OvHalves halves) {
     for (OvHalfSegment* half : halves)
       if (half->is_first()) half->segment()->arc->number = new_piece(half);
     if (halves.size() == 2 && leaves_vertex(*halves[0]) != leaves_vertex(*halves[1]) &&
@@ -68,9 +68,7 @@ class LineAssembly {
       const bool first_leaves = leaves_vertex(*halves[0]);
       return join(piece_of(halves[first_leaves]), piece_of(halves[!first_leaves]));
     }
-    for (const OvHalfSegment* half : halves)
-      if (const int32_t status = end_line(*half)) return status;
-    return 0;
+    for (const OvHalfSegment* half : halves) end_line(*half);
   }
 
  private:
@@ -88,37 +86,37 @@ class LineAssembly {
     return piece;
   }
 
-  int32_t join(int32_t arriving, int32_t leaving) {
+  void join(int32_t arriving, int32_t leaving) {
     const int32_t first = pieces_[arriving].other_end, last = pieces_[leaving].other_end;
     if (first == leaving) return write(leaving);  // a ring
     pieces_[arriving].next = leaving;
     pieces_[first].other_end = last;
     pieces_[last].other_end = first;
-    return write_if_complete(first);
+    write_if_complete(first);
   }
 
-  int32_t end_line(const OvHalfSegment& half) {
+  void end_line(const OvHalfSegment& half) {
     const int32_t piece = piece_of(&half);
     if (leaves_vertex(half)) {
       pieces_[piece].starts = true;
       return write_if_complete(piece);
     }
     pieces_[piece].ends = true;
-    return write_if_complete(pieces_[piece].other_end);
+    write_if_complete(pieces_[piece].other_end);
   }
 
-  int32_t write_if_complete(int32_t first) {
-    return pieces_[first].starts && pieces_[pieces_[first].other_end].ends ? write(first) : 0;
+  void write_if_complete(int32_t first) {
+    if (pieces_[first].starts && pieces_[pieces_[first].other_end].ends) write(first);
   }
 
-  int32_t write(int32_t first) {
+  void write(int32_t first) {
     const int32_t last = pieces_[first].other_end;
     line_.clear();
     for (int32_t piece = first; piece != last; piece = pieces_[piece].next)
       line_.push_back(pieces_[piece].entry);
     line_.push_back(pieces_[last].entry);
     pieces_[last].next = std::exchange(unused_, first);
-    return writer_.write(line_);
+    writer_.write(line_);
   }
 
   static constexpr int32_t kNone = -1;
@@ -140,7 +138,7 @@ bool same_sides(const OvHalfSegment& a, const OvHalfSegment& b) {
 
 }  // namespace
 
-int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
+void ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
   const OvParamBlock& params = *work.params;
   if (params.tiled_run && params.markers.names_all_sources &&
       params.code_is(OV_OP_OVERLAY, OV_OP_LINES_LINES))
@@ -148,7 +146,7 @@ int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer) {
   LineAssembly assembly(work, writer);
   const OvWalk walk =
       params.markers.merges_area_errors ? ov_yskip_next_paired : ov_yskip_next_filtered;
-  return ov_output_each_vertex(
+  ov_output_each_vertex(
       work, walk, [&](const OvVertex&, OvHalves halves) { return assembly.pass_vertex(halves); });
 }
 

@@ -7,8 +7,8 @@
 #include "ovproc/output/line_writer.h"
 
 // Hands each line to the writer as soon as a sweep from bottom to top has met all of it. A ring
-// starts and ends at its highest vertex. 0 or the first status of the writer.
-int32_t ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer);
+// starts and ends at its highest vertex.
+void ov_output_assemble_lines(OvWorkArea& work, OvLineWriter& writer);
 
 // Whether the run lets a line go on from one of two halves at a vertex to the other.
 bool ov_output_lines_may_join(const OvWorkArea& work, const OvHalfSegment& a,

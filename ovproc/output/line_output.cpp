@@ -5,7 +5,7 @@
 #include "ovproc/output/writers.h"
 
 // Nodes keep the numbers that an earlier area result gave them, and the new ones go on from there.
-int32_t ov_output_write_lines(OvWorkArea& work) {
+void ov_output_write_lines(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   ov_output_log_banner(work);
   ov_table_rows(work) = 0;
@@ -13,6 +13,9 @@ int32_t ov_output_write_lines(OvWorkArea& work) {
 
   const bool paths = params.code_is(OV_OP_POINTS_LINES_NONPLANAR) && params.keeps_upright_lines;
   OvLineWriter writer(work);
-  const int32_t status = paths ? ov_output_3d_paths(work) : ov_output_assemble_lines(work, writer);
-  return status ? status : writer.finish();
+  if (paths)
+    ov_output_3d_paths(work);
+  else
+    ov_output_assemble_lines(work, writer);
+  writer.finish();
 }

@@ -14,63 +14,57 @@ class PathWriter {
  public:
   explicit PathWriter(OvWorkArea& work) : work_(work) {}
 
-  int32_t write_vertex(const OvVertex& vertex) {
+  void write_vertex(const OvVertex& vertex) {
     for (const OvClassEntry* point = vertex.classes->first; point; point = point->next) {
       if (!ov_key_is(work_, point->key, OvKind::point)) continue;
       for (int32_t i = 0; i < ov_entry_count(*point); ++i)
-        if (const int32_t status = write_point(vertex, ov_key_feature(point->key))) return status;
+        write_point(vertex, ov_key_feature(point->key));
     }
-    return 0;
   }
 
  private:
-  int32_t write_point(const OvVertex& vertex, int32_t point) {
+  void write_point(const OvVertex& vertex, int32_t point) {
     const OvLineRepeats repeats(*vertex.classes);
     OvValueSearch values(vertex);
     for (const OvClassEntry* line = vertex.classes->first; line; line = line->next) {
       if (!ov_key_is(work_, line->key, OvKind::line) || repeats.has(line->key)) continue;
       const OvClassKey key = ov_key_abs(line->key);
-      if (const int32_t status = write_line(vertex, point, key, values.find(key))) return status;
+      write_line(vertex, point, key, values.find(key));
     }
-    return 0;
   }
 
-  int32_t write_line(const OvVertex& vertex, int32_t point, OvClassKey line,
-                     const OvVertexAttr* visit) {
+  void write_line(const OvVertex& vertex, int32_t point, OvClassKey line,
+                  const OvVertexAttr* visit) {
     const OvVertexAttr* last = nullptr;
     for (; visit && visit->key == line; visit = visit->next) {
       if (last && std::fabs(visit->sequence - last->sequence) > kLongestStep)
-        if (const int32_t status = end_path(vertex, point, line)) return status;
+        end_path(vertex, point, line);
       last = visit;
       if (ov_is_height(*visit)) visits_.push_back(*visit);
     }
-    return end_path(vertex, point, line);
+    end_path(vertex, point, line);
   }
 
-  int32_t end_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
-    const int32_t status = visits_.size() < 2 ? 0 : write_path(vertex, point, line);
+  void end_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
+    if (visits_.size() > 1) write_path(vertex, point, line);
     visits_.clear();
-    return status;
   }
 
-  int32_t write_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
+  void write_path(const OvVertex& vertex, int32_t point, OvClassKey line) {
     for (std::size_t i = 1; i < visits_.size(); ++i) visits_[i - 1].next = &visits_[i];
     visits_.back().next = nullptr;
     const OvAttrList values{&visits_.front(), &visits_.back()};
-    if (const int32_t status = ov_output_write_path(work_, vertex.at, values, ov_key_feature(line)))
-      return status;
+    ov_output_write_path(work_, vertex.at, values, ov_key_feature(line));
 
-    if (const int32_t status = refer_to(line)) return status;
+    refer_to(line);
     for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next)
       if (ov_key_is(work_, entry->key, OvKind::point) && ov_key_feature(entry->key) == point)
-        if (const int32_t status = refer_to(entry->key)) return status;
-    return 0;
+        refer_to(entry->key);
   }
 
-  int32_t refer_to(OvClassKey source) {
-    if (!ov_output_plan(work_).arc_refs) return 0;
-    return ov_output_write_arf(work_, work_.numbers.chains, ov_key_layer(source),
-                               ov_key_feature(source));
+  void refer_to(OvClassKey source) {
+    if (!ov_output_plan(work_).arc_refs) return;
+    ov_output_write_arf(work_, work_.numbers.chains, ov_key_layer(source), ov_key_feature(source));
   }
 
   OvWorkArea& work_;
@@ -79,19 +73,17 @@ class PathWriter {
 
 }  // namespace
 
-int32_t ov_output_3d_paths(OvWorkArea& work) {
-  if (!ov_output_plan(work).channels) return 0;
+void ov_output_3d_paths(OvWorkArea& work) {
+  if (!ov_output_plan(work).channels) return;
   PathWriter writer(work);
-  return ov_output_each_vertex(work, ov_yskip_next_node_vertex,
-                               [&](const OvVertex& vertex, OvHalves) -> int32_t {
-                                 return vertex.classes ? writer.write_vertex(vertex) : 0;
-                               });
+  ov_output_each_vertex(work, ov_yskip_next_node_vertex, [&](const OvVertex& vertex, OvHalves) {
+    if (vertex.classes) writer.write_vertex(vertex);
+  });
 }
 
-int32_t ov_output_write_path(OvWorkArea& work, const OvPoint& at, const OvAttrList& values,
-                             int32_t tag) {
+void ov_output_write_path(OvWorkArea& work, const OvPoint& at, const OvAttrList& values,
+                          int32_t tag) {
   ++work.numbers.chains;
-  if (const int32_t status = ov_output_line_add_vertex(work, {.at = at, .values = &values}, tag))
-    return status;
-  return ov_output_write_record(work, OvSlot::line);
+  ov_output_line_add_vertex(work, {.at = at, .values = &values}, tag);
+  ov_output_write_record(work, OvSlot::line);
 }

@@ -6,9 +6,9 @@
 #include "ovproc/output/results.h"
 
 // Writes a path for each stretch of a line that passes a point at least twice, with references to
-// the line and the point. 0 or a status.
-int32_t ov_output_3d_paths(OvWorkArea& work);
+// the line and the point.
+void ov_output_3d_paths(OvWorkArea& work);
 
-// Writes one path as the next chain; both tags become the given one. 0 or a status.
-int32_t ov_output_write_path(OvWorkArea& work, const OvPoint& at, const OvAttrList& values,
-                             int32_t tag);
+// Writes one path as the next chain; both tags become the given one.
+void ov_output_write_path(OvWorkArea& work, const OvPoint& at, const OvAttrList& values,
+                          int32_t tag);

@@ -12,12 +12,6 @@
 
 namespace {
 
-// Sinks that hold only so many vertices answer 1 for the last one; what is more is a failure.
-int32_t check_room(int32_t answer, bool& full) {
-  full = answer == 1;
-  return full ? 0 : answer;
-}
-
 // The number that the reader gave the segment, negative where a source line ends.
 int32_t tag_of(const OvHalfSegment& half) {
   const int32_t number = static_cast<int32_t>(half.segment()->number);
@@ -63,22 +57,21 @@ OvLineWriter::OvLineWriter(OvWorkArea& work)
       plan_(ov_output_plan(work)),
       joins_shapes_(work.params->code_is(OV_OP_JOINED_LINES)) {}
 
-int32_t OvLineWriter::write(OvLine line) {
-  if (plan_.channels && work_.params->keeps_upright_lines && !is_more_than_stubs(line)) return 0;
+void OvLineWriter::write(OvLine line) {
+  if (plan_.channels && work_.params->keeps_upright_lines && !is_more_than_stubs(line)) return;
   starts_part_ = true;
   bool starts_chain = true;
   for (const OvHalfSegment* half : line) {
-    if (starts_chain)
-      if (const int32_t status = start_chain(*half)) return status;
-    if (const int32_t status = add_vertex(*half, half == line.back(), starts_chain)) return status;
+    if (starts_chain) start_chain(*half);
+    starts_chain = add_vertex(*half, half == line.back());
   }
-  return end_line(*line.back()->partner());
+  end_line(*line.back()->partner());
 }
 
-int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
+void OvLineWriter::start_chain(const OvHalfSegment& from) {
   const OvClassRecord& classes = *from.segment()->classes;
-  if (plan_.arc_references && (!classes.self || classes.self->empty())) return OV_LINE_SOURCE;
-  if (const int32_t status = ov_output_number_node(work_, *from.vertex)) return status;
+  if (plan_.arc_references && (!classes.self || classes.self->empty())) throw OV_LINE_SOURCE;
+  ov_output_number_node(work_, *from.vertex);
   chain_ = {};
   chain_.number = ++work_.numbers.chains;
   chain_.start_node = -from.vertex->number;
@@ -86,23 +79,20 @@ int32_t OvLineWriter::start_chain(const OvHalfSegment& from) {
 
   const OvClassList& left = from.is_first() ? classes.left : classes.right;
   const OvClassList& right = from.is_first() ? classes.right : classes.left;
-  if (plan_.coverage)
-    if (const int32_t status = write_areas_beside(left, right)) return status;
+  if (plan_.coverage) write_areas_beside(left, right);
   if (plan_.database) ov_exchange.SpatialDb_Start_Line(work_, chain_);
-  if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.names_areas_beside) return 0;
-  if (const int32_t status = refer_to_areas(left, 1)) return status;
-  return refer_to_areas(right, 2);
+  if (!plan_.channels || !plan_.arc_refs || !work_.params->markers.names_areas_beside) return;
+  refer_to_areas(left, 1);
+  refer_to_areas(right, 2);
 }
 
-int32_t OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last, bool& next_starts_chain) {
+bool OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last) {
   const OvPoint& at = from.at();
   bool full = false, cut = false;
   if (plan_.coverage) {
-    if (const int32_t status = check_room(ov_exchange.Coverage_Arc_Add_Vertex(work_, at), full))
-      return status;
+    full = ov_exchange.Coverage_Arc_Add_Vertex(work_, at);
     cut = full && !is_last;
-    if (cut)
-      if (const int32_t status = end_chain(*from.partner())) return status;
+    if (cut) end_chain(*from.partner());
   }
   add_to_shape(at);
   if (plan_.database) full = ov_exchange.SpatialDb_Add_Vertex(work_, at);
@@ -111,46 +101,38 @@ int32_t OvLineWriter::add_vertex(const OvHalfSegment& from, bool is_last, bool& 
                                 .values = from.vertex->attrs,
                                 .sources = from.segment()->own,
                                 .new_group = from.part_end};
-    if (const int32_t status = ov_output_line_add_vertex(work_, vertex, tag_of(from)))
-      return status;
+    ov_output_line_add_vertex(work_, vertex, tag_of(from));
     full = false;
   }
-  next_starts_chain = cut || full;
-  return 0;
+  return cut || full;
 }
 
-int32_t OvLineWriter::end_chain(const OvHalfSegment& to) {
-  if (const int32_t status = ov_output_number_node(work_, *to.vertex)) return status;
+void OvLineWriter::end_chain(const OvHalfSegment& to) {
+  ov_output_number_node(work_, *to.vertex);
   chain_.end_node = -to.vertex->number;
-  if (!plan_.coverage) return 0;
-  bool full;
-  if (const int32_t status = check_room(ov_exchange.Coverage_Arc_Add_Vertex(work_, to.at()), full))
-    return status;
-  if (const int32_t status = ov_output_write_coverage_arc(work_, chain_)) return status;
-  return plan_.arc_refs ? refer_to_sources(ov_exchange.Coverage_Write_Line_Parentage) : 0;
+  if (!plan_.coverage) return;
+  ov_exchange.Coverage_Arc_Add_Vertex(work_, to.at());
+  ov_output_write_coverage_arc(work_, chain_);
+  if (plan_.arc_refs) refer_to_sources(ov_exchange.Coverage_Write_Line_Parentage);
 }
 
-int32_t OvLineWriter::end_line(const OvHalfSegment& to) {
-  if (const int32_t status = end_chain(to)) return status;
+void OvLineWriter::end_line(const OvHalfSegment& to) {
+  end_chain(to);
   add_to_shape(to.at());
-  if (plan_.line_shapefile && !joins_shapes_)
-    if (const int32_t status = write_shape()) return status;
+  if (plan_.line_shapefile && !joins_shapes_) write_shape();
   if (plan_.lpr) {
     const OvClassKey source = chain_start_->segment()->classes->self->first->key;
     ov_table_lpr(work_, chain_.number, ov_key_layer(source), feature_along(source, *chain_start_));
   }
   if (plan_.database) {
     ov_exchange.SpatialDb_Add_Vertex(work_, to.at());
-    bool dropped;
-    if (const int32_t status =
-            ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, false, dropped))
-      return status;
+    ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, false);
   }
-  if (!plan_.channels) return 0;
+  if (!plan_.channels) return;
   const OvOutputVertex vertex{.at = to.at(), .values = to.vertex->attrs};
-  if (const int32_t status = ov_output_line_add_vertex(work_, vertex, tag_of(to))) return status;
-  if (const int32_t status = ov_output_write_record(work_, OvSlot::line)) return status;
-  return plan_.arc_refs ? refer_to_sources(ov_output_write_arf) : 0;
+  ov_output_line_add_vertex(work_, vertex, tag_of(to));
+  ov_output_write_record(work_, OvSlot::line);
+  if (plan_.arc_refs) refer_to_sources(ov_output_write_arf);
 }
 
 void OvLineWriter::add_to_shape(const OvPoint& at) {
@@ -158,14 +140,14 @@ void OvLineWriter::add_to_shape(const OvPoint& at) {
     ov_exchange.Shapefile_Line_Add_Vertex(work_, std::exchange(starts_part_, false), at);
 }
 
-int32_t OvLineWriter::write_shape() {
+void OvLineWriter::write_shape() {
   ++shapes_;
-  return ov_exchange.Shapefile_Write_Line(work_);
+  ov_exchange.Shapefile_Write_Line(work_);
 }
 
 // Areas of the same layer on the two sides make one row. The chain has the polygons of the last row
 // only where a single coverage brings all areas.
-int32_t OvLineWriter::write_areas_beside(const OvClassList& left, const OvClassList& right) {
+void OvLineWriter::write_areas_beside(const OvClassList& left, const OvClassList& right) {
   const OvParamBlock& params = *work_.params;
   const OvClassEntry *at_left = left.first, *at_right = right.first;
   while (at_left || at_right) {
@@ -173,47 +155,37 @@ int32_t OvLineWriter::write_areas_beside(const OvClassList& left, const OvClassL
     const int32_t left_feature = layer_of(at_left) == layer ? take_feature(at_left) : 0;
     const int32_t right_feature = layer_of(at_right) == layer ? take_feature(at_right) : 0;
     if (params.layers[layer - 1].type != OvKind::area || !(left_feature || right_feature)) continue;
-    if (const int32_t status = ov_exchange.Coverage_Write_Line_Sides(work_, chain_.number, layer,
-                                                                     left_feature, right_feature))
-      return status;
+    ov_exchange.Coverage_Write_Line_Sides(work_, chain_.number, layer, left_feature, right_feature);
     ov_table_par(work_, chain_.number, layer, left_feature, right_feature);
     if (!params.single_area_coverage) continue;
     chain_.left_polygon = left_feature;
     chain_.right_polygon = right_feature;
   }
-  return 0;
 }
 
 // The side, 1 left or 2 right, stands in place of a feature number beside the layer.
-int32_t OvLineWriter::refer_to_areas(const OvClassList& areas, int32_t side) {
+void OvLineWriter::refer_to_areas(const OvClassList& areas, int32_t side) {
   for (const OvClassEntry* area = areas.first; area; area = area->next) {
     const int32_t layer_and_side = ((ov_key_layer(area->key) - 1) << kFeatureBits) + side;
-    if (const int32_t status =
-            ov_output_write_arf(work_, chain_.number, layer_and_side, ov_key_feature(area->key)))
-      return status;
+    ov_output_write_arf(work_, chain_.number, layer_and_side, ov_key_feature(area->key));
   }
-  return 0;
 }
 
 // Lines between areas belong to all features on them, others to the first one.
-int32_t OvLineWriter::refer_to_sources(Refer refer) {
+void OvLineWriter::refer_to_sources(Refer refer) {
   const bool all = work_.params->markers.names_all_sources;
   const OvClassEntry* source = chain_start_->segment()->classes->self->first;
   do {
-    if (const int32_t status = refer(work_, chain_.number, ov_key_layer(source->key),
-                                     feature_along(source->key, *chain_start_)))
-      return status;
+    refer(work_, chain_.number, ov_key_layer(source->key),
+          feature_along(source->key, *chain_start_));
     source = source->next;
   } while (all && source);
-  return 0;
 }
 
-int32_t OvLineWriter::finish() {
-  if (joins_shapes_ && plan_.line_shapefile)
-    if (const int32_t status = write_shape()) return status;
-  if (!ov_logging(work_)) return 0;
+void OvLineWriter::finish() {
+  if (joins_shapes_ && plan_.line_shapefile) write_shape();
+  if (!ov_logging(work_)) return;
   if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", shapes_);
   if (plan_.coverage) KN_Log_Print(work_.log, "  Arcs: %d\n", work_.numbers.chains);
   KN_Log_Print(work_.log, "  Rows: %d\n", ov_table_rows(work_));
-  return 0;
 }

@@ -14,23 +14,23 @@ class OvLineWriter {
  public:
   explicit OvLineWriter(OvWorkArea& work);
 
-  // 0 or a status. Passes over a line of which no more than a point would reach the channels.
-  int32_t write(OvLine line);
+  // Passes over a line of which no more than a point would reach the channels.
+  void write(OvLine line);
 
   // Writes what is complete only after the last line, and logs what has been written.
-  int32_t finish();
+  void finish();
 
  private:
-  int32_t start_chain(const OvHalfSegment& from);
-  int32_t add_vertex(const OvHalfSegment& from, bool is_last, bool& next_starts_chain);
-  int32_t end_chain(const OvHalfSegment& to);
-  int32_t end_line(const OvHalfSegment& to);
+  void start_chain(const OvHalfSegment& from);
+  bool add_vertex(const OvHalfSegment& from, bool is_last);
+  void end_chain(const OvHalfSegment& to);
+  void end_line(const OvHalfSegment& to);
   void add_to_shape(const OvPoint& at);
-  int32_t write_shape();
-  int32_t write_areas_beside(const OvClassList& left, const OvClassList& right);
-  int32_t refer_to_areas(const OvClassList& areas, int32_t side);
-  using Refer = int32_t (*)(OvWorkArea& work, int32_t chain, int32_t layer, int32_t feature);
-  int32_t refer_to_sources(Refer refer);
+  void write_shape();
+  void write_areas_beside(const OvClassList& left, const OvClassList& right);
+  void refer_to_areas(const OvClassList& areas, int32_t side);
+  using Refer = void (*)(OvWorkArea& work, int32_t chain, int32_t layer, int32_t feature);
+  void refer_to_sources(Refer refer);
 
   OvWorkArea& work_;
   const OvSinkPlan& plan_;

@@ -6,16 +6,16 @@
 #include "ovproc/output/text_tables.h"
 #include "ovproc/output/writers.h"
 
-int32_t ov_output_number_node(OvWorkArea& work, OvVertex& vertex) {
-  if (vertex.number < 0) return 0;
+void ov_output_number_node(OvWorkArea& work, OvVertex& vertex) {
+  if (vertex.number < 0) return;
   const int32_t node = ++work.numbers.nodes;
   vertex.number = -node;
-  return ov_output_node_references(work, node, vertex);
+  ov_output_node_references(work, node, vertex);
 }
 
-int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex& vertex) {
+void ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex& vertex) {
   const OvSinkPlan& plan = ov_output_plan(work);
-  if (!plan.node_references || !vertex.classes) return 0;
+  if (!plan.node_references || !vertex.classes) return;
   const OvParamBlock& params = *work.params;
   const bool skips_points = params.has_labels();
   for (const OvClassEntry* entry = vertex.classes->first; entry; entry = entry->next) {
@@ -24,23 +24,18 @@ int32_t ov_output_node_references(OvWorkArea& work, int32_t node, const OvVertex
     if (!entry->key || (skips_points && params.layers[layer - 1].type == OvKind::point)) continue;
     ov_table_npr(work, node, layer, feature);
     if (!plan.node_refs) continue;
-    int32_t status = 0;
     if (plan.channels) {
       // Runs that write regions alone open no channel of node references.
-      if (!plan.region_mode) status = ov_output_write_nrf(work, node, layer, feature);
+      if (!plan.region_mode) ov_output_write_nrf(work, node, layer, feature);
     } else if (plan.coverage) {
-      status = ov_exchange.Coverage_Write_Node_Parentage(work, node, layer, feature);
+      ov_exchange.Coverage_Write_Node_Parentage(work, node, layer, feature);
     }
-    if (status) return status;
   }
-  return 0;
 }
 
-int32_t ov_output_write_coverage_arc(OvWorkArea& work, const OvArc& arc) {
+void ov_output_write_coverage_arc(OvWorkArea& work, const OvArc& arc) {
   const OvSinkPlan& plan = ov_output_plan(work);
-  int32_t status = ov_exchange.Coverage_Write_Arc(work, arc);
-  if (!status && plan.coverage_arcs) status = ov_exchange.Coverage_Write_Arc_Attributes(work, arc);
-  if (!status && plan.coverage_nodes)
-    status = ov_exchange.Coverage_Write_Node_Attributes(work, arc);
-  return status;
+  ov_exchange.Coverage_Write_Arc(work, arc);
+  if (plan.coverage_arcs) ov_exchange.Coverage_Write_Arc_Attributes(work, arc);
+  if (plan.coverage_nodes) ov_exchange.Coverage_Write_Node_Attributes(work, arc);
 }

@@ -40,5 +40,5 @@ struct OvOutputState {
 
 OvOutputState& ov_output_state(OvWorkArea& work);
 
-// Frees the lists of a slot; 0 or the status of the list storage. Its channel stays open.
-int32_t ov_output_close_slot(OvWorkArea& work, OvSlot slot);
+// Frees the lists of a slot, also when their storage refuses one. Its channel stays open.
+void ov_output_close_slot(OvWorkArea& work, OvSlot slot);

@@ -7,7 +7,7 @@
 
 namespace {
 
-int32_t write_points(OvWorkArea& work, int32_t& shapes) {
+void write_points(OvWorkArea& work, int32_t& shapes) {
   const OvParamBlock& params = *work.params;
   if (params.has_labels()) {
     ov_output_make_points_in_polygons(work);
@@ -16,10 +16,12 @@ int32_t write_points(OvWorkArea& work, int32_t& shapes) {
   if (const OvVertexPoints* taken = ov_output_vertex_points(params))
     return ov_output_write_vertex_points(work, *taken, shapes);
 
-  if (const int32_t status = ov_output_load_points(work)) return status;
+  ov_output_load_points(work);
   ov_output_keep_points_by_sides(work);
-  return params.markers.merges_point_errors ? ov_output_write_layer_pairs(work)
-                                            : ov_output_write_layer_points(work, shapes);
+  if (params.markers.merges_point_errors)
+    ov_output_write_layer_pairs(work);
+  else
+    ov_output_write_layer_points(work, shapes);
 }
 
 void log_counts(const OvWorkArea& work, int32_t shapes) {
@@ -33,12 +35,11 @@ void log_counts(const OvWorkArea& work, int32_t shapes) {
 
 }  // namespace
 
-int32_t ov_output_write_points(OvWorkArea& work) {
+void ov_output_write_points(OvWorkArea& work) {
   ov_output_log_banner(work);
   work.numbers.points = 0;
   int32_t shapes = 0;
-  const int32_t status = write_points(work, shapes);
+  write_points(work, shapes);
   log_counts(work, shapes);
   ov_output_layer_points(work) = {};
-  return status;
 }

@@ -44,53 +44,50 @@ bool OvRegionBorders::is_polygon(const Region& region) const {
   return !region.has_others && region.segments == segments_[region.polygon];
 }
 
-int32_t OvRegionBorders::write() {
+void OvRegionBorders::write() {
   std::erase_if(stretches_,
                 [this](const Stretch& stretch) { return is_polygon(regions_[stretch.feature]); });
   std::ranges::stable_sort(stretches_, {}, &Stretch::feature);
 
-  if (const int32_t status = ov_output_open_outlines(work_)) return status;
+  ov_output_open_outlines(work_);
   std::span<const Stretch> rest = stretches_;
   for (int32_t feature = 0; feature < std::ssize(regions_); ++feature) {
     const Region& region = regions_[feature];
     if (region.segments == 0) continue;
     KN_RecordPool_Poll(work_.pools);
     const bool is_whole = is_polygon(region);
-    if (const int32_t status = write_reference(feature, is_whole ? region.polygon : 0))
-      return status;
+    write_reference(feature, is_whole ? region.polygon : 0);
     if (is_whole) continue;
     const auto next = std::ranges::find_if(
         rest, [feature](const Stretch& stretch) { return stretch.feature != feature; });
-    if (const int32_t status = write_outline({rest.begin(), next})) return status;
+    write_outline({rest.begin(), next});
     rest = {next, rest.end()};
   }
-  return 0;
 }
 
 int32_t OvRegionBorders::features_before(int32_t layer) const {
   return layer > 1 ? work_.params->layers[layer - 2].features : 0;
 }
 
-int32_t OvRegionBorders::write_reference(int32_t feature, int32_t polygon) {
+void OvRegionBorders::write_reference(int32_t feature, int32_t polygon) {
   int32_t layer = 1;
   while (layer < work_.params->layer_count && feature > features_before(layer + 1)) ++layer;
-  return ov_output_write_prf(work_, layer, feature - features_before(layer), polygon);
+  ov_output_write_prf(work_, layer, feature - features_before(layer), polygon);
 }
 
-int32_t OvRegionBorders::write_outline(std::span<const Stretch> outline) {
+void OvRegionBorders::write_outline(std::span<const Stretch> outline) {
   const auto add = [this](const OvVertex& vertex, bool new_part) {
-    return ov_output_add_vertex(work_, OvSlot::polygon, new_part,
-                                {.at = vertex.at, .values = vertex.attrs});
+    ov_output_add_vertex(work_, OvSlot::polygon, new_part,
+                         {.at = vertex.at, .values = vertex.attrs});
   };
   const OvHalfSegment* next = nullptr;
   for (const Stretch& stretch : outline) {
-    if (stretch.first != next)
-      if (const int32_t status = add(*stretch.first->vertex, true)) return status;
+    if (stretch.first != next) add(*stretch.first->vertex, true);
     next = stretch.first;
     for (int32_t i = 0; i < stretch.segments; ++i) {
-      if (const int32_t status = add(*next->partner()->vertex, false)) return status;
+      add(*next->partner()->vertex, false);
       next = ov_ring_next(next);
     }
   }
-  return ov_output_write_outline(work_);
+  ov_output_write_outline(work_);
 }

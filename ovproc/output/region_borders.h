@@ -17,8 +17,8 @@ class OvRegionBorders {
   void add(std::span<const OvRing> rings);
 
   // Notes for each feature that is left the polygon that is its region. Where it has several, notes
-  // 0 and writes the outline from which the region can be built. 0 or a status.
-  int32_t write();
+  // 0 and writes the outline from which the region can be built.
+  void write();
 
  private:
   struct Region {
@@ -36,8 +36,8 @@ class OvRegionBorders {
             int32_t segments);
   bool is_polygon(const Region& region) const;
   int32_t features_before(int32_t layer) const;
-  int32_t write_reference(int32_t feature, int32_t polygon);
-  int32_t write_outline(std::span<const Stretch> outline);
+  void write_reference(int32_t feature, int32_t polygon);
+  void write_outline(std::span<const Stretch> outline);
 
   OvWorkArea& work_;
   std::vector<int32_t> segments_;  // around each polygon

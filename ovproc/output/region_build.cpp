@@ -106,15 +106,15 @@ class RegionBuild {
         only_first_layer_(only_first_layer),
         unions_(work) {}
 
-  int32_t open();
-  int32_t build();
+  void open();
+  void build();
 
   int32_t copies() const { return copies_; }
   int32_t unions() const { return unions_.count(); }
 
  private:
-  int32_t read_reference();
-  int32_t copy(int32_t polygon);
+  void read_reference();
+  void copy(int32_t polygon);
 
   OvWorkArea& work_;
   KN_ChannelCache& cache_;
@@ -127,71 +127,67 @@ class RegionBuild {
   OvUnionRuns unions_;
 };
 
-int32_t RegionBuild::open() {
-  int32_t status = ov_output_open_channel(work_, ".prf", OV_REGION_SOURCES_CHANNEL, references_);
-  if (!status) status = ov_output_open_areas(work_);
-  if (!status) status = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL, polygons_);
-  if (!status) status = ov_output_open_channel(work_, ".outline", OV_REGION_CHANNEL, outlines_);
-  if (!status) status = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL, regions_);
+void RegionBuild::open() {
+  references_ = ov_output_open_channel(work_, ".prf", OV_REGION_SOURCES_CHANNEL);
+  ov_output_open_areas(work_);
+  polygons_ = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL);
+  outlines_ = ov_output_open_channel(work_, ".outline", OV_REGION_CHANNEL);
+  regions_ = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL);
   work_.labels.region = work_.labels.regions = 0;
-  return status;
 }
 
-int32_t RegionBuild::read_reference() {
+void RegionBuild::read_reference() {
   next_ = {};
   int32_t words;
-  if (KN_Channel_Seek_Record(cache_, references_, ++last_reference_, words) != 1) return 0;
-  if (KN_Channel_Read(cache_, 1, 3, &next_) != 1) return OV_REGION_SOURCES;
+  if (KN_Channel_Seek_Record(cache_, references_, ++last_reference_, words) != 1) return;
+  if (KN_Channel_Read(cache_, 1, 3, &next_) != 1) throw OV_REGION_SOURCES;
   if (only_first_layer_ && next_.layer > 1) next_ = {};
-  return 0;
 }
 
-int32_t RegionBuild::build() {
-  if (const int32_t status = read_reference()) return status;
+void RegionBuild::build() {
+  read_reference();
   while (next_.layer) {
     const PolygonReference first = next_;
-    if (const int32_t status = read_reference()) return status;
+    read_reference();
     ++work_.labels.region;
     if (first.polygon && !next_.same_source(first)) {
-      if (const int32_t status = copy(first.polygon)) return status;
+      copy(first.polygon);
       continue;
     }
     parts_.assign(1, first.polygon);
     while (next_.same_source(first)) {
       parts_.push_back(next_.polygon);
-      if (const int32_t status = read_reference()) return status;
+      read_reference();
     }
-    if (const int32_t status = unions_.begin()) return status;
+    unions_.begin();
     if (!first.polygon) parts_.assign(1, ++last_outline_);
-    if (const int32_t status =
-            ov_input_read_region(work_, first.polygon ? polygons_ : outlines_, parts_))
-      return status;
-    if (const int32_t status = unions_.unite()) return status;
+    ov_input_read_region(work_, first.polygon ? polygons_ : outlines_, parts_);
+    unions_.unite();
   }
-  return 0;
 }
 
 // The first word of a polygon's record is the region that it is, once it is one. The region's
 // record then is the polygon's own; a further region takes a copy with its number.
-int32_t RegionBuild::copy(int32_t polygon) {
+void RegionBuild::copy(int32_t polygon) {
   ++copies_;
   const int32_t region = work_.labels.region;
   const int32_t record = ++work_.labels.regions;
   int32_t words, label;
   if (KN_Channel_Seek_Record(cache_, polygons_, polygon, words) != 1 ||
       KN_Channel_Read(cache_, 1, 1, &label) != 1)
-    return OV_RESULT_CHANNEL;
+    throw OV_RESULT_CHANNEL;
   if (label == 0) {
     const bool done = KN_Channel_Write(cache_, 1, 1, &region) == 1 &&
                       KN_Channel_Alias_Record(cache_, polygons_, polygon, regions_, record) == 1;
-    return done ? 0 : OV_REGION_RECORD;
+    if (!done) throw OV_REGION_RECORD;
+    return;
   }
   std::vector<int32_t> copied(words);
-  if (KN_Channel_Read(cache_, 1, words, copied.data()) != 1) return OV_RESULT_CHANNEL;
+  if (KN_Channel_Read(cache_, 1, words, copied.data()) != 1) throw OV_RESULT_CHANNEL;
   copied[0] = region;
   const bool done = KN_Channel_Begin_Record(cache_, regions_, record, words) == 1 &&
                     KN_Channel_Write(cache_, 1, words, copied.data()) == 1;
-  return done ? 0 : OV_REGION_RECORD;
+  if (!done) throw OV_REGION_RECORD;
 }
 
 void print_to_both(const OvWorkArea& work, const char* text, int32_t count) {
@@ -208,31 +204,29 @@ OvUnionRuns::OvUnionRuns(OvWorkArea& work)
   KN_PoolSet_Release(work.pools);
 }
 
-int32_t OvUnionRuns::begin() {
+void OvUnionRuns::begin() {
   if (count_blocks(work_.pools) > kMostPoolBlocks) KN_PoolSet_Release(work_.pools);
-  return ov_input_init_store(work_);
+  ov_input_init_store(work_);
 }
 
-int32_t OvUnionRuns::unite() {
+void OvUnionRuns::unite() {
   ++count_;
-  if (const int32_t status = ov_classify_areas(work_)) return status;
-  if (const int32_t status = ov_structure_run(work_, nullptr)) return status;
-  return ov_output_write_areas(work_);
+  ov_classify_areas(work_);
+  ov_structure_run(work_, nullptr);
+  ov_output_write_areas(work_);
 }
 
-int32_t ov_regbuild_cache(OvWorkArea& work) {
+void ov_regbuild_cache(OvWorkArea& work) {
   const bool logs = ov_logging(work);
   if (logs) {
     KN_Log_Section(work.log, "REGION-BUILDING");
     for (FILE* stream : {stdout, work.log}) KN_Log_Print(stream, "\n");
   }
   RegionBuild regions(work, work.params->code_is(OV_OP_CLIP_AREAS_NONPLANAR));
-  int32_t status = regions.open();
-  if (!status) status = regions.build();
-  const int32_t closed = ov_output_close_areas(work);
-  if (!status) status = closed;
-  if (status || !logs) return status;
+  regions.open();
+  regions.build();
+  ov_output_close_areas(work);
+  if (!logs) return;
   print_to_both(work, "  Direct copy regions: ", regions.copies());
   print_to_both(work, "  Union regions:       ", regions.unions());
-  return 0;
 }

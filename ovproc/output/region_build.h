@@ -9,7 +9,7 @@
 
 // While it lives the work area has the parameters of such runs: one layer of areas, and region
 // records as output. The run's own come back whatever happens, since its owner reads them. Ends the
-// run with OV_NO_PARAMS when memory is missing; the functions answer 0 or a status.
+// run with OV_NO_PARAMS when memory is missing.
 class OvUnionRuns {
  public:
   explicit OvUnionRuns(OvWorkArea& work);
@@ -20,8 +20,8 @@ class OvUnionRuns {
   OvParamBlock& params() { return *params_; }
   int32_t count() const { return count_; }
 
-  int32_t begin();  // empties the store, for the caller to load the polygons
-  int32_t unite();  // into the open sinks
+  void begin();  // empties the store, for the caller to load the polygons
+  void unite();  // into the open sinks
 
  private:
   OvWorkArea& work_;

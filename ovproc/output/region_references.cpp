@@ -78,7 +78,7 @@ void OvRegionReferences::note(int32_t feature, int32_t polygon) {
   chain.last = number;
 }
 
-int32_t OvRegionReferences::write() {
+void OvRegionReferences::write() {
   const OvParamBlock& params = *work_.params;
   if (rule_ == Rule::polygons) return write_layer(1, 1, params.layers[0].features);
   if (rule_ == Rule::sponge) return write_layer(1, 1, params.layers[1].features);
@@ -87,29 +87,24 @@ int32_t OvRegionReferences::write() {
       params.tiled_run ? std::min(params.layer_count, kTileLayer - 1) : params.layer_count;
   for (int32_t layer = 1, first = 1; layer <= layers; ++layer) {
     const int32_t last = params.layers[layer - 1].features;
-    if (const int32_t status = write_layer(layer, first, last)) return status;
+    write_layer(layer, first, last);
     first = last + 1;
   }
-  return 0;
 }
 
-int32_t OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t last) {
+void OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t last) {
   const int32_t end = std::min(last + 1, static_cast<int32_t>(features_.size()));
   for (int32_t feature = first; feature < end; ++feature) {
     for (int32_t k = features_[feature].first; k; k = references_[k - 1].next)
-      if (const int32_t status = write_one(layer, feature - first + 1, references_[k - 1].polygon))
-        return status;
+      write_one(layer, feature - first + 1, references_[k - 1].polygon);
   }
-  return 0;
 }
 
-int32_t OvRegionReferences::write_one(int32_t layer, int32_t feature, int32_t polygon) {
+void OvRegionReferences::write_one(int32_t layer, int32_t feature, int32_t polygon) {
   const OvSinkPlan& plan = ov_output_plan(work_);
   const bool is_outside = feature == 1 && work_.params->layers[layer - 1].has_outside();
   if (plan.coverage && !is_outside)
-    if (const int32_t status =
-            ov_exchange.Coverage_Write_Region_Parentage(work_, layer, feature, polygon))
-      return status;
+    ov_exchange.Coverage_Write_Region_Parentage(work_, layer, feature, polygon);
   ov_table_par(work_, layer, feature, polygon);
-  return plan.channels ? ov_output_write_prf(work_, layer, feature, polygon) : 0;
+  if (plan.channels) ov_output_write_prf(work_, layer, feature, polygon);
 }

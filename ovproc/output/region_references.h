@@ -15,8 +15,8 @@ class OvRegionReferences {
   // each may come many times.
   void add(const OvClassList& sources, int32_t polygon);
 
-  // 0 or a status.
-  int32_t write();
+  //
+  void write();
 
  private:
   // Where areas lie over each other in heaps, there are many times more references than polygons.
@@ -35,8 +35,8 @@ class OvRegionReferences {
   int32_t running_number(OvClassKey key) const;
   void add_polygon(int32_t polygon);
   void note(int32_t feature, int32_t polygon);
-  int32_t write_layer(int32_t layer, int32_t first, int32_t last);
-  int32_t write_one(int32_t layer, int32_t feature, int32_t polygon);
+  void write_layer(int32_t layer, int32_t first, int32_t last);
+  void write_one(int32_t layer, int32_t feature, int32_t polygon);
 
   OvWorkArea& work_;
   const Rule rule_;

@@ -57,13 +57,10 @@ class Pairs {
   }
 
   // The set is gone afterwards.
-  int32_t write(OvRelatePass pass) {
+  void write(OvRelatePass pass) {
     for (OvTriple* pair = ov_tripleset_first(set_); pair; pair = ov_tripleset_next(pair))
-      if (const int32_t status = ov_output_write_binrel(work_, static_cast<int32_t>(pass), pair->a,
-                                                        pair->b, pair->count))
-        return status;
+      ov_output_write_binrel(work_, static_cast<int32_t>(pass), pair->a, pair->b, pair->count);
     ov_tripleset_free(work_, set_);
-    return 0;
   }
 
  private:
@@ -84,11 +81,11 @@ bool pairs_with(OvClassKey a, OvClassKey b, Partners partners) {
 
 // ---- Segments
 
-// Visits the class records of the selected segments, until `visit` answers a status.
+// Visits the class records of the selected segments.
 enum class Repeats { pass_over, visit };
 
 template <class Visit>
-int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
+void each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
   const OvClassRecord* last = nullptr;
   for (OvHalfSegment* half = ov_walk_selected(work, ov_yskip_next(work, ov_yskip_first(work)));
        half && !half->end_mark; half = ov_walk_selected(work, half)) {
@@ -96,9 +93,8 @@ int32_t each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
     if (!half->is_first()) continue;
     const OvClassRecord* classes = half->segment()->classes;
     if (std::exchange(last, classes) == classes && repeats == Repeats::pass_over) continue;
-    if (const int32_t status = visit(*classes)) return status;
+    visit(*classes);
   }
-  return 0;
 }
 
 struct SegmentRules {
@@ -233,32 +229,28 @@ struct SegmentRules {
 };
 
 template <void (SegmentRules::*rule)(const OvClassRecord&), Repeats repeats = Repeats::pass_over>
-int32_t over_segments(OvWorkArea& work, Pairs& pairs) {
+void over_segments(OvWorkArea& work, Pairs& pairs) {
   SegmentRules rules{pairs};
-  return each_segment(work, repeats, [&](const OvClassRecord& classes) {
-    (rules.*rule)(classes);
-    return 0;
-  });
+  each_segment(work, repeats, [&](const OvClassRecord& classes) { (rules.*rule)(classes); });
 }
 
 enum class Likeness { identical, congruent };
 
-int32_t compare_lines(const OvClassList* lines, Likeness likeness) {
-  if (!lines || lines->empty()) return OV_LINES_NONE;
+void compare_lines(const OvClassList* lines, Likeness likeness) {
+  if (!lines || lines->empty()) throw OV_LINES_NONE;
   const OvClassEntry& one = *lines->first;
-  if (likeness == Likeness::identical && ov_entry_count(one) > 1) return OV_LINES_REPEATED;
-  if (!one.next) return OV_LINES_APART;
+  if (likeness == Likeness::identical && ov_entry_count(one) > 1) throw OV_LINES_REPEATED;
+  if (!one.next) throw OV_LINES_APART;
   const OvClassEntry& other = *one.next;
   if (other.next || std::abs(ov_key_layer(one.key) - ov_key_layer(other.key)) != 1)
-    return OV_LINES_REPEATED;
-  return likeness == Likeness::identical && (one.key < 0) != (other.key < 0) ? OV_LINES_OPPOSED : 0;
+    throw OV_LINES_REPEATED;
+  if (likeness == Likeness::identical && (one.key < 0) != (other.key < 0)) throw OV_LINES_OPPOSED;
 }
 
 template <Likeness likeness>
-int32_t over_both_lines(OvWorkArea& work, Pairs&) {
-  return each_segment(work, Repeats::pass_over, [](const OvClassRecord& classes) {
-    return compare_lines(classes.self, likeness);
-  });
+void over_both_lines(OvWorkArea& work, Pairs&) {
+  each_segment(work, Repeats::pass_over,
+               [](const OvClassRecord& classes) { compare_lines(classes.self, likeness); });
 }
 
 // ---- Vertices
@@ -290,10 +282,10 @@ bool ends_fit(OvClassKey a, OvClassKey b, Ends ends) {
 enum class Order { plain, partner_first };
 
 template <Partners partners, Ends ends = Ends::any, Order order = Order::plain>
-int32_t over_vertices(OvWorkArea& work, Pairs& pairs) {
+void over_vertices(OvWorkArea& work, Pairs& pairs) {
   Keys keys;
   const auto visit = [&](const OvVertex& vertex, OvHalves halves) {
-    if (!vertex.classes || vertex.classes->first == vertex.classes->last) return 0;
+    if (!vertex.classes || vertex.classes->first == vertex.classes->last) return;
     keys.clear();
     for_each_key(vertex.classes, [&](OvClassKey key) {
       if (ends != Ends::none || (key > 0 && passes_through(vertex, halves, key)))
@@ -307,14 +299,13 @@ int32_t over_vertices(OvWorkArea& work, Pairs& pairs) {
         if (order == Order::partner_first) pairs.add(ov_key_abs(b), ov_key_abs(a));
       }
     }
-    return 0;
   };
-  return ov_output_each_vertex(work, ov_walk_selected, visit);
+  ov_output_each_vertex(work, ov_walk_selected, visit);
 }
 
 // ---- Passes and codes
 
-using Walk = int32_t (*)(OvWorkArea& work, Pairs& pairs);
+using Walk = void (*)(OvWorkArea& work, Pairs& pairs);
 
 Walk walk_of(OvRelatePass pass) {
   using enum OvRelatePass;
@@ -475,10 +466,10 @@ CodeRow row_of(OvRelateCode code) {
   return row != std::end(kCodes) ? *row : CodeRow{code, 0, {}};
 }
 
-int32_t write_surroundings(OvWorkArea& work) {
-  if (const int32_t status = ov_output_open_points(work)) return status;
-  if (const int32_t status = ov_output_write_points(work)) return status;
-  return ov_output_close_points(work);
+void write_surroundings(OvWorkArea& work) {
+  ov_output_open_points(work);
+  ov_output_write_points(work);
+  ov_output_close_points(work);
 }
 
 }  // namespace
@@ -505,20 +496,19 @@ void ov_relate_report_pairs(OvWorkArea& work) {
       for_each_key(&classes->right, report);
       for_each_key(classes->self, report);
     }
-    return 0;
   });
 }
 
-int32_t ov_relate_run_passes(OvWorkArea& work, OvRelateCode code) {
-  if (const int32_t status = ov_output_open_binrel(work)) return status;
-  if (work.params->no_features) return 0;
+void ov_relate_run_passes(OvWorkArea& work, OvRelateCode code) {
+  ov_output_open_binrel(work);
+  if (work.params->no_features) return;
   const CodeRow row = row_of(code);
   for (const OvRelatePass pass : row.passes) {
     const Walk walk = walk_of(pass);
     if (!walk) break;
     Pairs pairs(work);
-    if (const int32_t status = walk(work, pairs)) return status;
-    if (const int32_t status = pairs.write(pass)) return status;
+    walk(work, pairs);
+    pairs.write(pass);
   }
-  return row.traits & kSurroundings ? write_surroundings(work) : 0;
+  if (row.traits & kSurroundings) write_surroundings(work);
 }

@@ -12,6 +12,6 @@ void ov_relate_set_markers(OvParamBlock& params, OvRelateCode code);
 void ov_relate_report_pairs(OvWorkArea& work);
 
 // Opens ".binrel" and writes the pairs of the code's passes to it, one pass after the other. An
-// unknown code has no passes, and a run without features no pairs. 0 or a status; the codes that
-// compare two lines answer an OV_LINES_... status when these differ.
-int32_t ov_relate_run_passes(OvWorkArea& work, OvRelateCode code);
+// unknown code has no passes, and a run without features no pairs. The codes that compare
+// two lines throw an OV_LINES_... status when these differ.
+void ov_relate_run_passes(OvWorkArea& work, OvRelateCode code);

@@ -51,54 +51,49 @@ int32_t last_set_size(const OvRefList& list) {
 
 }  // namespace
 
-int32_t ov_output_list_grow(OvListRoom& list, int32_t item_words) {
+void ov_output_list_grow(OvListRoom& list, int32_t item_words) {
   const int32_t capacity = next_capacity(list.capacity);
   const int64_t words = int64_t{capacity} * item_words;
-  if (words > kMostWords) return OV_OUTPUT_SPLIT;
+  if (words > kMostWords) throw OV_OUTPUT_SPLIT;
   void* room = nullptr;
   if (const OvListStorage& from = list.storage; from.hook) {
     const int32_t operation = list.words ? OV_STORAGE_RESIZE : OV_STORAGE_LEND;
-    const int32_t status =
-        from.hook(from.cache, operation, list.words, &room, static_cast<int32_t>(words));
-    if (status) return status;
+    ov_check(from.hook(from.cache, operation, list.words, &room, static_cast<int32_t>(words)));
   } else {
     room = std::realloc(list.words, words * sizeof(int32_t));
   }
-  if (!room) return OV_OUTPUT_SPLIT;
+  if (!room) throw OV_OUTPUT_SPLIT;
   list.words = static_cast<int32_t*>(room);
   list.capacity = capacity;
-  return 0;
 }
 
-int32_t ov_output_list_free(OvListRoom& list) {
+void ov_output_list_free(OvListRoom& list) {
   int32_t* words = std::exchange(list.words, nullptr);
   list.capacity = list.count = 0;
-  if (!words) return 0;
+  if (!words) return;
   if (const OvListStorage& from = list.storage; from.hook) {
     void* none = nullptr;
-    return from.hook(from.cache, OV_STORAGE_TAKE_BACK, words, &none, 0);
+    return ov_check(from.hook(from.cache, OV_STORAGE_TAKE_BACK, words, &none, 0));
   }
   std::free(words);
-  return 0;
 }
 
-int32_t ov_output_zmlist_append_chain(OvZMList& list, const OvAttrList* values, bool placeholder) {
+void ov_output_zmlist_append_chain(OvZMList& list, const OvAttrList* values, bool placeholder) {
   bool first = true;
   for (const OvVertexAttr* value = values ? values->first : nullptr; value; value = value->next) {
     if (value->z == -OV_GRID_NULL) continue;
     const OvClassKey key = first ? value->key : -value->key;
-    if (const int32_t status = list.append({key, value->z, value->m, value->point_id}))
-      return status;
+    list.append({key, value->z, value->m, value->point_id});
     first = false;
     list.has_z |= value->z != OV_GRID_NULL;
     list.has_m |= value->m != OV_GRID_NULL;
     list.has_ids |= value->point_id != 0;
   }
-  return first && placeholder ? ov_output_zmlist_end_part(list) : 0;
+  if (first && placeholder) ov_output_zmlist_end_part(list);
 }
 
-int32_t ov_output_zmlist_end_part(OvZMList& list) {
-  return list.append(kNoValue);
+void ov_output_zmlist_end_part(OvZMList& list) {
+  list.append(kNoValue);
 }
 
 void ov_output_zmlist_drop_two(OvZMList& list) {
@@ -124,18 +119,17 @@ int32_t ov_output_zmlist_compact(OvZMList& list) {
   return item_words;
 }
 
-int32_t ov_output_reflist_append(OvRefList& list, int32_t vertex, const OvClassList& sources,
-                                 bool new_group) {
+void ov_output_reflist_append(OvRefList& list, int32_t vertex, const OvClassList& sources,
+                              bool new_group) {
   if (!new_group && continues_last_set(list, vertex, sources)) {
     add_to_last_set(list, 1);
-    return 0;
+    return;
   }
-  if (sources.empty()) return 0;
+  if (sources.empty()) return;
   const int32_t before = list.count;
   for (const OvClassEntry* source = sources.first; source; source = source->next)
-    if (const int32_t status = list.append({vertex, 1, source->key})) return status;
+    list.append({vertex, 1, source->key});
   list.last_set = list.count - before;
-  return 0;
 }
 
 void ov_output_reflist_trim(OvRefList& list, int32_t vertices) {

@@ -26,13 +26,13 @@ struct OvListRoom {
   OvListStorage storage;  // set it while the list is closed
 };
 
-// Gives the list room for 500 items, for twice as many, or, from 256,000 on, for 10,000 more. 0,
-// OV_OUTPUT_SPLIT when there is no memory or the list would not fit into a record, or the status of
-// the hook.
-int32_t ov_output_list_grow(OvListRoom& list, int32_t item_words);
+// Gives the list room for 500 items, for twice as many, or, from 256,000 on, for 10,000 more.
+// Throws OV_OUTPUT_SPLIT when there is no memory or the list would not fit into a record, and what
+// the hook answers.
+void ov_output_list_grow(OvListRoom& list, int32_t item_words);
 
-// Closes the list; 0 or the status of the hook.
-int32_t ov_output_list_free(OvListRoom& list);
+// Closes the list, whatever the hook answers, and then throws that.
+void ov_output_list_free(OvListRoom& list);
 
 template <class Item>
 struct OvResultList : OvListRoom {
@@ -41,12 +41,10 @@ struct OvResultList : OvListRoom {
   Item operator[](int32_t i) const { return load<Item>(at(i)); }
   void set(int32_t i, const Item& item) { store<Item>(at(i), item); }
 
-  // 0 or a status, as growing.
-  int32_t append(const Item& item) {
+  void append(const Item& item) {
     if (count == capacity) [[unlikely]]
-      if (const int32_t status = ov_output_list_grow(*this, kItemWords)) return status;
+      ov_output_list_grow(*this, kItemWords);
     set(count++, item);
-    return 0;
   }
 
  private:
@@ -74,10 +72,10 @@ struct OvZMList : OvResultList<OvResultValue> {
 
 // Appends the values of the next vertex. Those that only mark a lengthened line end are left out;
 // where none remains, and for an absent list, `placeholder` says whether an empty entry stands in.
-int32_t ov_output_zmlist_append_chain(OvZMList& list, const OvAttrList* values, bool placeholder);
+void ov_output_zmlist_append_chain(OvZMList& list, const OvAttrList* values, bool placeholder);
 
 // Appends an empty entry.
-int32_t ov_output_zmlist_end_part(OvZMList& list);
+void ov_output_zmlist_end_part(OvZMList& list);
 
 // Removes the values of the last two vertices.
 void ov_output_zmlist_drop_two(OvZMList& list);
@@ -100,8 +98,8 @@ struct OvRefList : OvResultList<OvReferenceGroup> {
 
 // Adds the sources of the segment that leaves a vertex to the last run when they continue it, else
 // as new groups.
-int32_t ov_output_reflist_append(OvRefList& list, int32_t vertex, const OvClassList& sources,
-                                 bool new_group);
+void ov_output_reflist_append(OvRefList& list, int32_t vertex, const OvClassList& sources,
+                              bool new_group);
 
 // Ends the runs before the last of so many vertices: no segment leaves it.
 void ov_output_reflist_trim(OvRefList& list, int32_t vertices);

@@ -12,8 +12,8 @@ namespace {
 
 struct SlotKind {
   const char* suffix;
-  int32_t no_channel;
-  int32_t no_source_list;
+  OvprocStatEnum no_channel;
+  OvprocStatEnum no_source_list;
 };
 
 constexpr SlotKind kSlotKinds[kResultSlots] = {
@@ -51,84 +51,81 @@ OvResultSlot& slot_of(OvWorkArea& work, OvSlot kind) {
 
 // --- Opening ---
 
-int32_t open_channel(const OvWorkArea& work, const char* suffix, int32_t failure,
-                     OvResultChannel& channel) {
-  channel.records = 0;
-  return ov_output_open_channel(work, suffix, failure, channel.number);
+OvResultChannel open_channel(const OvWorkArea& work, const char* suffix, OvprocStatEnum failure) {
+  return {.number = ov_output_open_channel(work, suffix, failure)};
 }
 
-int32_t open_lists(const OvWorkArea& work, OvResultSlot& slot, const SlotKind& kind) {
+void open_lists(const OvWorkArea& work, OvResultSlot& slot, const SlotKind& kind) {
   const OverlayControlData& request = work.params->request;
   const bool lent = request.ListStorageHook && request.ListStorageCache;
   const OvListStorage storage =
       lent ? OvListStorage{request.ListStorageHook, request.ListStorageCache} : OvListStorage{};
-  const auto open = [](auto& list, const OvListStorage& from) {
-    if (list.words) return true;
+  const auto open = [](auto& list, const OvListStorage& from, OvprocStatEnum failure) {
+    if (list.words) return;
     list.storage = from;
-    return ov_output_list_grow(list, list.kItemWords) == 0;
+    ov_fail_as(failure, [&] { ov_output_list_grow(list, list.kItemWords); });
   };
-  if (!open(slot.vertices, storage)) return OV_RESULT_LISTS;
-  if (!open(slot.values, storage)) return OV_RESULT_VALUE_LIST;
-  return open(slot.sources, {}) ? 0 : kind.no_source_list;
+  open(slot.vertices, storage, OV_RESULT_LISTS);
+  open(slot.values, storage, OV_RESULT_VALUE_LIST);
+  open(slot.sources, {}, kind.no_source_list);
 }
 
-int32_t open_slot(OvWorkArea& work, OvSlot slot) {
+void open_slot(OvWorkArea& work, OvSlot slot) {
   const SlotKind& kind = kSlotKinds[static_cast<int32_t>(slot)];
   OvResultSlot& opened = slot_of(work, slot);
   ov_output_drop_feature(work, slot);
-  if (const int32_t status = open_channel(work, kind.suffix, kind.no_channel, opened.channel))
-    return status;
-  return open_lists(work, opened, kind);
+  opened.channel = open_channel(work, kind.suffix, kind.no_channel);
+  open_lists(work, opened, kind);
 }
 
-int32_t open_line_references(OvWorkArea& work) {
-  if (!work.params->outputs.arc_refs) return 0;
-  return open_channel(work, ".arf", OV_LINE_REFS_CHANNEL, ov_output_state(work).arf);
+void open_line_references(OvWorkArea& work) {
+  if (!work.params->outputs.arc_refs) return;
+  ov_output_state(work).arf = open_channel(work, ".arf", OV_LINE_REFS_CHANNEL);
 }
 
-int32_t open_node_references(OvWorkArea& work) {
-  if (!work.params->outputs.node_refs) return 0;
-  return open_channel(work, ".nrf", OV_NODE_REFS_CHANNEL, ov_output_state(work).nrf);
+void open_node_references(OvWorkArea& work) {
+  if (!work.params->outputs.node_refs) return;
+  ov_output_state(work).nrf = open_channel(work, ".nrf", OV_NODE_REFS_CHANNEL);
 }
 
-int32_t open_polygon_references(OvWorkArea& work) {
-  return open_channel(work, ".prf", OV_POLYGON_REFS_CHANNEL, ov_output_state(work).prf);
+void open_polygon_references(OvWorkArea& work) {
+  ov_output_state(work).prf = open_channel(work, ".prf", OV_POLYGON_REFS_CHANNEL);
 }
 
 // --- Collecting a feature ---
 
 // A vertex that lies on the one before the last takes its place: the spike to the last one goes,
 // with both vertices' values and sources.
-int32_t put_vertex(OvResultSlot& slot, const OvPoint& at) {
+void put_vertex(OvResultSlot& slot, const OvPoint& at) {
   OvXYList& vertices = slot.vertices;
   if (vertices.count < 2 || vertices[vertices.count - 2] != at) return vertices.append(at);
   --vertices.count;
   ov_output_zmlist_drop_two(slot.values);
   ov_output_reflist_trim(slot.sources, vertices.count);
-  return 0;
 }
 
-int32_t put_separator(OvResultSlot& slot) {
+void put_separator(OvResultSlot& slot) {
   ov_output_reflist_trim(slot.sources, slot.vertices.count);
-  if (const int32_t status = put_vertex(slot, OV_PART_SEPARATOR)) return status;
-  return slot.values.count ? ov_output_zmlist_end_part(slot.values) : 0;
+  put_vertex(slot, OV_PART_SEPARATOR);
+  if (slot.values.count) ov_output_zmlist_end_part(slot.values);
 }
 
-int32_t put_ring_vertex(const OvWorkArea& work, OvResultSlot& slot, bool new_part,
-                        const OvOutputVertex& vertex) {
-  if (new_part && slot.vertices.count)
-    if (const int32_t status = put_separator(slot)) return status;
-  if (const int32_t status = put_vertex(slot, vertex.at)) return status;
-  const int32_t status =
-      ov_output_zmlist_append_chain(slot.values, vertex.values, work.params->has_vertex_attrs);
-  return status && status != OV_OUTPUT_SPLIT ? OV_RESULT_VALUES : status;
+void put_ring_vertex(const OvWorkArea& work, OvResultSlot& slot, bool new_part,
+                     const OvOutputVertex& vertex) {
+  if (new_part && slot.vertices.count) put_separator(slot);
+  put_vertex(slot, vertex.at);
+  try {
+    ov_output_zmlist_append_chain(slot.values, vertex.values, work.params->has_vertex_attrs);
+  } catch (const OvprocStatEnum status) {
+    throw status == OV_OUTPUT_SPLIT ? status : OV_RESULT_VALUES;
+  }
 }
 
-int32_t put_sources(OvResultSlot& slot, const OvOutputVertex& vertex) {
-  if (!vertex.sources) return 0;
-  const int32_t status = ov_output_reflist_append(slot.sources, slot.vertices.count,
-                                                  *vertex.sources, vertex.new_group);
-  return status ? OV_RESULT_REFERENCES : 0;
+void put_sources(OvResultSlot& slot, const OvOutputVertex& vertex) {
+  if (!vertex.sources) return;
+  ov_fail_as(OV_RESULT_REFERENCES, [&] {
+    ov_output_reflist_append(slot.sources, slot.vertices.count, *vertex.sources, vertex.new_group);
+  });
 }
 
 // Whether the engine added the vertex only to lengthen the end of a line.
@@ -153,8 +150,8 @@ int32_t label_of(const OvWorkArea& work, OvSlot slot) {
   return labels[static_cast<int32_t>(slot)];
 }
 
-int32_t write_feature(OvWorkArea& work, const OvResultSlot& slot, int32_t record,
-                      const FeatureHeader& header, int32_t value_words) {
+void write_feature(OvWorkArea& work, const OvResultSlot& slot, int32_t record,
+                   const FeatureHeader& header, int32_t value_words) {
   struct Piece {
     int32_t words;
     const void* source;
@@ -175,22 +172,22 @@ int32_t write_feature(OvWorkArea& work, const OvResultSlot& slot, int32_t record
     result = KN_Channel_Write(cache, offset, piece.words, piece.source);
     offset += piece.words;
   }
-  return KN_Channel_Status_To_Code(result);
+  ov_check(KN_Channel_Status_To_Code(result));
 }
 
 template <class Record>
-int32_t write_next(OvWorkArea& work, OvResultChannel& channel, const Record& record) {
+void write_next(OvWorkArea& work, OvResultChannel& channel, const Record& record) {
   constexpr int32_t kWords = sizeof(Record) / sizeof(int32_t);
   KN_ChannelCache& cache = cache_of(work);
   int32_t result = KN_Channel_Begin_Record(cache, channel.number, ++channel.records, kWords);
   if (result == 1) result = KN_Channel_Write(cache, 1, kWords, &record);
-  return KN_Channel_Status_To_Code(result);
+  ov_check(KN_Channel_Status_To_Code(result));
 }
 
 template <class... Words>
-int32_t write_reference(OvWorkArea& work, OvResultChannel OvOutputState::*channel, Words... words) {
+void write_reference(OvWorkArea& work, OvResultChannel OvOutputState::*channel, Words... words) {
   const int32_t record[] = {words...};
-  return write_next(work, ov_output_state(work).*channel, record);
+  write_next(work, ov_output_state(work).*channel, record);
 }
 
 }  // namespace
@@ -200,79 +197,79 @@ OvOutputState& ov_output_state(OvWorkArea& work) {
   return *work.output;
 }
 
-int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, int32_t failure,
-                               int32_t& channel) {
+int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, OvprocStatEnum failure) {
   const KN_Context* context = ov_context(work);
-  if (!context || !context->channels.current) return failure;
+  if (!context || !context->channels.current) throw failure;
   const std::string name = work.params->base_root + std::string(suffix);
-  channel = KN_Channel_Open(*context->channels.current, name.c_str());
-  return channel < 1 ? failure : 0;
+  const int32_t channel = KN_Channel_Open(*context->channels.current, name.c_str());
+  if (channel < 1) throw failure;
+  return channel;
 }
 
-int32_t ov_output_open_polygon_channels(OvWorkArea& work) {
+void ov_output_open_polygon_channels(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (const int32_t status = open_slot(work, OvSlot::polygon)) return status;
-  if (!params.code_is(OV_OP_LABEL_COVERAGE))
-    if (const int32_t status = open_polygon_references(work)) return status;
+  open_slot(work, OvSlot::polygon);
+  if (!params.code_is(OV_OP_LABEL_COVERAGE)) open_polygon_references(work);
   if (params.request.TileBoundaryRefs) {
     OvResultChannel& seams = ov_output_state(work).tbrf;
-    if (const int32_t status = open_channel(work, ".tbrf", OV_SEAM_CHANNEL, seams)) return status;
+    seams = open_channel(work, ".tbrf", OV_SEAM_CHANNEL);
   }
-  if (const int32_t status = open_line_references(work)) return status;
-  return open_node_references(work);
+  open_line_references(work);
+  open_node_references(work);
 }
 
 // The runs that dissolve the groups 1, 2, ... of one request write their regions one after the
 // other into the same channel.
-int32_t ov_output_open_region_channel(OvWorkArea& work) {
+void ov_output_open_region_channel(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   if (params.dissolve_mode && params.request.ProcessorOption <= 1) work.labels.regions = 0;
-  return open_slot(work, OvSlot::region);
+  open_slot(work, OvSlot::region);
 }
 
-int32_t ov_output_open_line_channels(OvWorkArea& work) {
-  if (const int32_t status = open_slot(work, OvSlot::line)) return status;
-  if (const int32_t status = open_line_references(work)) return status;
-  return open_node_references(work);
+void ov_output_open_line_channels(OvWorkArea& work) {
+  open_slot(work, OvSlot::line);
+  open_line_references(work);
+  open_node_references(work);
 }
 
-int32_t ov_output_open_point_channels(OvWorkArea& work) {
-  if (const int32_t status = open_slot(work, OvSlot::point)) return status;
-  if (const int32_t status = open_polygon_references(work)) return status;
+void ov_output_open_point_channels(OvWorkArea& work) {
+  open_slot(work, OvSlot::point);
+  open_polygon_references(work);
   if (work.params->markers.points_after_areas) {
     OvResultChannel& points = ov_output_state(work).xprf;
-    if (const int32_t status = open_channel(work, ".xprf", OV_POINT_REFS_CHANNEL, points))
-      return status;
+    points = open_channel(work, ".xprf", OV_POINT_REFS_CHANNEL);
   }
-  return open_node_references(work);
+  open_node_references(work);
 }
 
-int32_t ov_output_open_binrel(OvWorkArea& work) {
-  return open_channel(work, ".binrel", OV_RELATION_CHANNEL, ov_output_state(work).binrel);
+void ov_output_open_binrel(OvWorkArea& work) {
+  ov_output_state(work).binrel = open_channel(work, ".binrel", OV_RELATION_CHANNEL);
 }
 
-int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot kind, bool new_part,
-                             const OvOutputVertex& vertex) {
+void ov_output_add_vertex(OvWorkArea& work, OvSlot kind, bool new_part,
+                          const OvOutputVertex& vertex) {
   OvResultSlot& slot = slot_of(work, kind);
-  if (const int32_t status = put_ring_vertex(work, slot, new_part, vertex)) {
+  try {
+    put_ring_vertex(work, slot, new_part, vertex);
+  } catch (const OvprocStatEnum status) {
     if (status == OV_OUTPUT_SPLIT) ov_output_close_slot(work, kind);  // it opens again when used
-    return status;
+    throw;
   }
-  return put_sources(slot, vertex);
+  put_sources(slot, vertex);
 }
 
-int32_t ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag) {
-  if (vertex.values && only_lengthens(*vertex.values)) return 0;
+void ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag) {
+  if (vertex.values && only_lengthens(*vertex.values)) return;
   OvResultSlot& slot = slot_of(work, OvSlot::line);
-  if (slot.vertices.append(vertex.at)) return OV_LINE_VERTEX;
-  if (ov_output_zmlist_append_chain(slot.values, vertex.values, work.params->has_vertex_attrs))
-    return OV_RESULT_VALUES;
-  if (const int32_t status = put_sources(slot, vertex)) return status;
+  ov_fail_as(OV_LINE_VERTEX, [&] { slot.vertices.append(vertex.at); });
+  ov_fail_as(OV_RESULT_VALUES, [&] {
+    ov_output_zmlist_append_chain(slot.values, vertex.values, work.params->has_vertex_attrs);
+  });
+  put_sources(slot, vertex);
   if (tag) {
     if (!slot.first_tag) slot.first_tag = tag;
     slot.last_tag = tag;
   }
-  return 0;
 }
 
 void ov_output_drop_feature(OvWorkArea& work, OvSlot kind) {
@@ -282,7 +279,7 @@ void ov_output_drop_feature(OvWorkArea& work, OvSlot kind) {
   slot.first_tag = slot.last_tag = 0;
 }
 
-int32_t ov_output_write_record(OvWorkArea& work, OvSlot kind, bool marked) {
+void ov_output_write_record(OvWorkArea& work, OvSlot kind, bool marked) {
   OvResultSlot& slot = slot_of(work, kind);
   if (kind == OvSlot::polygon) drop_lone_vertex(slot);
   ov_output_reflist_trim(slot.sources, slot.vertices.count);
@@ -298,92 +295,85 @@ int32_t ov_output_write_record(OvWorkArea& work, OvSlot kind, bool marked) {
       .first_tag = slot.first_tag,
       .last_tag = slot.last_tag};
   int32_t& records = kind == OvSlot::region ? work.labels.regions : slot.channel.records;
-  const int32_t status = write_feature(work, slot, ++records, header, value_words);
+  write_feature(work, slot, ++records, header, value_words);
   ov_output_drop_feature(work, kind);
-  return status;
 }
 
-int32_t ov_output_open_outlines(OvWorkArea& work) {
-  return open_channel(work, ".outline", OV_REGION_CHANNEL, ov_output_state(work).outlines);
+void ov_output_open_outlines(OvWorkArea& work) {
+  ov_output_state(work).outlines = open_channel(work, ".outline", OV_REGION_CHANNEL);
 }
 
-int32_t ov_output_write_outline(OvWorkArea& work) {
+void ov_output_write_outline(OvWorkArea& work) {
   OvResultChannel& polygons = slot_of(work, OvSlot::polygon).channel;
   OvResultChannel& outlines = ov_output_state(work).outlines;
   std::swap(polygons, outlines);
-  const int32_t status = ov_output_write_record(work, OvSlot::polygon);
+  ov_output_write_record(work, OvSlot::polygon);
   std::swap(polygons, outlines);
-  return status;
 }
 
-int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at,
-                                     const OvAttrList* values) {
+void ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values) {
   ov_output_drop_feature(work, OvSlot::point);
   const OvOutputVertex vertex{.at = at, .values = values};
-  if (ov_output_add_vertex(work, OvSlot::point, false, vertex)) return OV_RESULT_VALUES;
-  return ov_output_write_record(work, OvSlot::point);
+  ov_fail_as(OV_RESULT_VALUES, [&] { ov_output_add_vertex(work, OvSlot::point, false, vertex); });
+  ov_output_write_record(work, OvSlot::point);
 }
 
-int32_t ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature) {
-  return write_reference(work, &OvOutputState::prf, polygon, layer, feature);
+void ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature) {
+  write_reference(work, &OvOutputState::prf, polygon, layer, feature);
 }
 
-int32_t ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature) {
-  return write_reference(work, &OvOutputState::arf, line, layer, feature);
+void ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature) {
+  write_reference(work, &OvOutputState::arf, line, layer, feature);
 }
 
-int32_t ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature) {
-  return write_reference(work, &OvOutputState::nrf, point, layer, feature);
+void ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature) {
+  write_reference(work, &OvOutputState::nrf, point, layer, feature);
 }
 
-int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
-                                  int32_t area) {
-  return write_reference(work, &OvOutputState::prf, point, part, layer, area);
+void ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
+                               int32_t area) {
+  write_reference(work, &OvOutputState::prf, point, part, layer, area);
 }
 
-int32_t ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
-                             int32_t area) {
-  return write_reference(work, &OvOutputState::xprf, label, part, layer, area);
+void ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
+                          int32_t area) {
+  write_reference(work, &OvOutputState::xprf, label, part, layer, area);
 }
 
-int32_t ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
-                             int64_t upper) {
-  return write_next(work, ov_output_state(work).tbrf, SeamRecord{polygon, side, lower, upper});
+void ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
+                          int64_t upper) {
+  write_next(work, ov_output_state(work).tbrf, SeamRecord{polygon, side, lower, upper});
 }
 
-int32_t ov_output_write_report(OvWorkArea& work) {
-  OvResultChannel channel;
-  if (const int32_t status = open_channel(work, ".report", OV_REPORT_CHANNEL, channel))
-    return status;
+void ov_output_write_report(OvWorkArea& work) {
+  OvResultChannel channel = open_channel(work, ".report", OV_REPORT_CHANNEL);
   const OvRunCounts& counts = work.counts;
   const int32_t report[] = {counts.iterations, counts.crack_status, counts.split, counts.merged};
-  return write_next(work, channel, report);
+  write_next(work, channel, report);
 }
 
-int32_t ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
-                               int32_t extra) {
-  return write_next(work, ov_output_state(work).binrel,
-                    OvBinRelRecord{code, extra, first, second, 0});
+void ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
+                            int32_t extra) {
+  write_next(work, ov_output_state(work).binrel, OvBinRelRecord{code, extra, first, second, 0});
 }
 
-int32_t ov_output_close_slot(OvWorkArea& work, OvSlot kind) {
+void ov_output_close_slot(OvWorkArea& work, OvSlot kind) {
   OvResultSlot& slot = slot_of(work, kind);
   ov_output_drop_feature(work, kind);
-  int32_t status = 0;
+  OvAttempts closing;
   for (OvListRoom* list :
        {static_cast<OvListRoom*>(&slot.vertices), static_cast<OvListRoom*>(&slot.values),
-        static_cast<OvListRoom*>(&slot.sources)}) {
-    const int32_t refused = ov_output_list_free(*list);
-    if (!status) status = refused;
-  }
-  return status;
+        static_cast<OvListRoom*>(&slot.sources)})
+    closing.take([list] { ov_output_list_free(*list); });
+  closing.conclude();
 }
 
 void ov_output_free_result_lists(OvWorkArea& work) {
   if (!work.output) return;
   ov_output_abandon_sinks(work);
+  OvAttempts closing;
   for (int32_t slot = 0; slot < kResultSlots; ++slot)
-    ov_output_close_slot(work, static_cast<OvSlot>(slot));
+    closing.take([&] { ov_output_close_slot(work, static_cast<OvSlot>(slot)); });
   delete work.output;
   work.output = nullptr;
 }

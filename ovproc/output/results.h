@@ -25,7 +25,7 @@
 //   ".xprf"   label, part, layer, area     for the areas around labels
 //
 // The geometry of one feature is collected in the lists of its slot before its record is written;
-// writing empties them. All functions answer 0 or a status.
+// writing empties them.
 
 #include "ovproc/base/work_area.h"
 
@@ -38,15 +38,14 @@ enum class OvSlot : int32_t { polygon, region, line, point };
 
 // Each opens the channel of its features and those of their references; record numbers start anew,
 // except those of regions, which go on from run to run.
-int32_t ov_output_open_polygon_channels(OvWorkArea& work);
-int32_t ov_output_open_region_channel(OvWorkArea& work);
-int32_t ov_output_open_line_channels(OvWorkArea& work);
-int32_t ov_output_open_point_channels(OvWorkArea& work);
-int32_t ov_output_open_binrel(OvWorkArea& work);
+void ov_output_open_polygon_channels(OvWorkArea& work);
+void ov_output_open_region_channel(OvWorkArea& work);
+void ov_output_open_line_channels(OvWorkArea& work);
+void ov_output_open_point_channels(OvWorkArea& work);
+void ov_output_open_binrel(OvWorkArea& work);
 
-// Gives the number of the run's channel with a suffix, or `failure` when it cannot be opened.
-int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, int32_t failure,
-                               int32_t& channel);
+// Gives the number of the run's channel with a suffix. Throws `failure` when it cannot be opened.
+int32_t ov_output_open_channel(const OvWorkArea& work, const char* suffix, OvprocStatEnum failure);
 
 // A vertex of a result. `sources` are the features of the segment that leaves it; `new_group`
 // starts a new reference group even when they are the same as before.
@@ -58,41 +57,41 @@ struct OvOutputVertex {
 };
 
 // One vertex of a polygon or region; `new_part` starts a part, the first one too. A vertex that
-// leads back to the one before the last removes the spike. OV_OUTPUT_SPLIT when there is no memory
-// for so many vertices; the feature is then dropped.
-int32_t ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
-                             const OvOutputVertex& vertex);
+// leads back to the one before the last removes the spike. Throws OV_OUTPUT_SPLIT when there is
+// no memory for so many vertices; the feature is then dropped.
+void ov_output_add_vertex(OvWorkArea& work, OvSlot slot, bool new_part,
+                          const OvOutputVertex& vertex);
 
 // One vertex of a line. Vertices that only lengthened a line's end are left out. `tag` is 0 or the
 // number of the source segment, negative at the end of a source line.
-int32_t ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag);
+void ov_output_line_add_vertex(OvWorkArea& work, const OvOutputVertex& vertex, int32_t tag);
 
 // Drops what the slot has collected: the next vertex is the first of a feature.
 void ov_output_drop_feature(OvWorkArea& work, OvSlot slot);
 
 // Writes what the slot has collected as its next record, and empties it. `marked` sets a polygon's
 // use counter to 1.
-int32_t ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
+void ov_output_write_record(OvWorkArea& work, OvSlot slot, bool marked = false);
 
 // For the outline of a region: writes what the polygon slot has collected to that channel.
-int32_t ov_output_open_outlines(OvWorkArea& work);
-int32_t ov_output_write_outline(OvWorkArea& work);
+void ov_output_open_outlines(OvWorkArea& work);
+void ov_output_write_outline(OvWorkArea& work);
 
-int32_t ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
+void ov_output_write_point_record(OvWorkArea& work, const OvPoint& at, const OvAttrList* values);
 
 // For a region the words are layer, feature, polygon.
-int32_t ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature);
-int32_t ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature);
-int32_t ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature);
-int32_t ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
-                                  int32_t area);
-int32_t ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
-                             int32_t area);
-int32_t ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
-                             int64_t upper);
-int32_t ov_output_write_report(OvWorkArea& work);  // from work.counts
-int32_t ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
-                               int32_t extra);
+void ov_output_write_prf(OvWorkArea& work, int32_t polygon, int32_t layer, int32_t feature);
+void ov_output_write_arf(OvWorkArea& work, int32_t line, int32_t layer, int32_t feature);
+void ov_output_write_nrf(OvWorkArea& work, int32_t point, int32_t layer, int32_t feature);
+void ov_output_write_prf_point(OvWorkArea& work, int32_t point, int32_t part, int32_t layer,
+                               int32_t area);
+void ov_output_write_xprf(OvWorkArea& work, int32_t label, int32_t part, int32_t layer,
+                          int32_t area);
+void ov_output_write_tbrf(OvWorkArea& work, int32_t polygon, int32_t side, int64_t lower,
+                          int64_t upper);
+void ov_output_write_report(OvWorkArea& work);  // from work.counts
+void ov_output_write_binrel(OvWorkArea& work, int32_t code, OvClassKey first, OvClassKey second,
+                            int32_t extra);
 
 // Uses of source features are counted with ovproc/input/source_tally.h.
 

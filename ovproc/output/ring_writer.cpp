@@ -30,60 +30,58 @@ void widen(OvBox& box, const OvPoint& at) {
 OvRingWriter::OvRingWriter(OvWorkArea& work)
     : work_(work), params_(*work.params), plan_(ov_output_plan(work)) {}
 
-int32_t OvRingWriter::write(const OvRing& ring, int32_t polygon, bool wanted) {
+void OvRingWriter::write(const OvRing& ring, int32_t polygon, bool wanted) {
   polygon_ = polygon;
   wanted_ = wanted;
   starts_ring_ = true;
   OvHalfSegment* start = ring.start;
-  if (const int32_t status = find_start(start)) return status;
+  find_start(start);
   if (++work_.numbers.rings > kMostElements) ov_end_at_limit(work_.pools, OV_TOO_MANY_RINGS);
 
   OvHalfSegment* half = start;
   do {
-    if (const int32_t status = write_chain(half)) return status;
+    write_chain(half);
   } while (half != start);
   if (plan_.coverage && wanted_) ov_exchange.Coverage_Pal_Add_Entry(work_, 0, 0, 0);
-  return plan_.rings ? write_ring_vertex(*start, false) : 0;
+  if (plan_.rings) write_ring_vertex(*start, false);
 }
 
 // A ring starts at the first node behind its first half, or where it turns back. One without
 // either gets a node where it began.
-int32_t OvRingWriter::find_start(OvHalfSegment*& half) {
+void OvRingWriter::find_start(OvHalfSegment*& half) {
   const OvHalfSegment* const first = half;
   const OvHalfSegment* last;
   do {
     last = half;
     half = ov_ring_next(half);
   } while (half != first && half != last->partner() && !is_node(*half->vertex));
-  return ov_output_number_node(work_, *half->vertex);
+  ov_output_number_node(work_, *half->vertex);
 }
 
 // Goes on to the first half of the next chain.
-int32_t OvRingWriter::write_chain(OvHalfSegment*& half) {
-  if (const int32_t status = begin_chain(*half)) return status;
+void OvRingWriter::write_chain(OvHalfSegment*& half) {
+  begin_chain(*half);
   const OvHalfSegment* last;
   do {
-    if (const int32_t status = pass_segment(*half)) return status;
+    pass_segment(*half);
     last = half;
     half = ov_ring_next(half);
     // A chain that becomes a line, or takes a line's attributes, has the same sources all along.
     const bool sources_change = (params_.splits_polygons() || params_.code_is(OV_OP_COVERAGE)) &&
                                 !ov_same_features(*last, *half);
     if (half == last->partner() || is_full_ || sources_change)
-      if (const int32_t status = ov_output_number_node(work_, *half->vertex)) return status;
+      ov_output_number_node(work_, *half->vertex);
   } while (!is_node(*half->vertex));
   chain_.end_node = -half->vertex->number;
 
   if (is_new_) {
-    if (plan_.arcs)
-      if (const int32_t status = write_chain_vertex(*last->partner(), false)) return status;
-    if (const int32_t status = write_new_chain(half == last->partner())) return status;
+    if (plan_.arcs) write_chain_vertex(*last->partner(), false);
+    write_new_chain(half == last->partner());
   }
   write_polygon_chain();
-  return 0;
 }
 
-int32_t OvRingWriter::begin_chain(const OvHalfSegment& half) {
+void OvRingWriter::begin_chain(const OvHalfSegment& half) {
   const OvArc& arc = *half.segment()->arc;
   is_new_ = arc.number == 0;
   if (is_new_ && ++work_.numbers.chains > kMostElements)
@@ -92,34 +90,31 @@ int32_t OvRingWriter::begin_chain(const OvHalfSegment& half) {
   if (!half.is_first()) std::swap(chain_.left_polygon, chain_.right_polygon);
   chain_.start_node = -half.vertex->number;
   is_full_ = false;
-  if (!is_new_) return 0;
+  if (!is_new_) return;
 
   chain_.number = work_.numbers.chains;
   without_area_ = false;
   features_.clear();
   last_features_ = nullptr;
   if (plan_.database_arcs) ov_exchange.SpatialDb_Start_Line(work_, chain_);
-  return 0;
 }
 
-int32_t OvRingWriter::pass_segment(const OvHalfSegment& half) {
-  if (plan_.tile_borders)
-    if (const int32_t status = write_seam(half)) return status;
+void OvRingWriter::pass_segment(const OvHalfSegment& half) {
+  if (plan_.tile_borders) write_seam(half);
   if (is_new_) {
     half.segment()->arc->number = chain_.number;
     note_features(half);
-    if (plan_.arcs)
-      if (const int32_t status = write_chain_vertex(half, true)) return status;
+    if (plan_.arcs) write_chain_vertex(half, true);
   }
-  return plan_.rings ? write_ring_vertex(half, true) : 0;
+  if (plan_.rings) write_ring_vertex(half, true);
 }
 
 // Where a polygon lies along a side of the tile, the neighbour tile may hold the rest of it.
-int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
+void OvRingWriter::write_seam(const OvHalfSegment& half) {
   const OvSegmentRecord& segment = *half.segment();
   const OvClassRecord& classes = *segment.classes;
   const bool is_repeated = std::exchange(last_seam_, &segment) == &segment;
-  if (is_repeated || !plan_.arc_references || !classes.self) return 0;
+  if (is_repeated || !plan_.arc_references || !classes.self) return;
 
   bool on_tile = false, on_others = false;
   for (const OvClassEntry* entry = classes.self->first; entry; entry = entry->next) {
@@ -129,13 +124,13 @@ int32_t OvRingWriter::write_seam(const OvHalfSegment& half) {
   }
   constexpr int32_t kLeft = 1, kRight = 3, kBottom = 4;
   const auto side = static_cast<int32_t>(segment.number);
-  if (!on_tile || side < kLeft || side > kBottom) return 0;
+  if (!on_tile || side < kLeft || side > kBottom) return;
   if (plan_.tile_borders_of_overlay) on_others &= classes.left.empty() || classes.right.empty();
 
   const OvPoint &a = half.at(), &b = half.partner()->at();
   const bool upright = side == kLeft || side == kRight;
   const auto [lower, upper] = upright ? std::minmax(a.y, b.y) : std::minmax(a.x, b.x);
-  return ov_output_write_tbrf(work_, polygon_, on_others ? -side : side, lower, upper);
+  ov_output_write_tbrf(work_, polygon_, on_others ? -side : side, lower, upper);
 }
 
 void OvRingWriter::note_features(const OvHalfSegment& half) {
@@ -147,7 +142,7 @@ void OvRingWriter::note_features(const OvHalfSegment& half) {
   if (plan_.area_source_check) without_area_ |= !ov_belongs_to_area(params_, *features);
 }
 
-int32_t OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves) {
+void OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves) {
   const OvVertex& vertex = *half.vertex;
   if (params_.pre_overlay_pass) {
     widen(work_.params->window, vertex.at);
@@ -155,91 +150,75 @@ int32_t OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves)
     ov_table_cx(work_, {chain_.number, chain_.left_polygon, chain_.right_polygon}, vertex);
   }
   if (plan_.line_shapefile) ov_exchange.Shapefile_Line_Add_Vertex(work_, false, vertex.at);
-  if (plan_.coverage)
-    if (const int32_t status = note_full(ov_exchange.Coverage_Arc_Add_Vertex(work_, vertex.at)))
-      return status;
+  if (plan_.coverage) is_full_ |= ov_exchange.Coverage_Arc_Add_Vertex(work_, vertex.at);
   if (plan_.database_arcs) is_full_ |= ov_exchange.SpatialDb_Add_Vertex(work_, vertex.at);
-  if (!plan_.channels || !plan_.polygon_arcs_as_lines) return 0;
+  if (!plan_.channels || !plan_.polygon_arcs_as_lines) return;
   const auto number = static_cast<int32_t>(half.segment()->number);
-  return ov_output_line_add_vertex(work_,
-                                   {.at = vertex.at,
-                                    .values = vertex.attrs,
-                                    .sources = leaves ? half.segment()->own : nullptr,
-                                    .new_group = half.part_end},
-                                   half.end_piece ? -number : number);
+  ov_output_line_add_vertex(work_,
+                            {.at = vertex.at,
+                             .values = vertex.attrs,
+                             .sources = leaves ? half.segment()->own : nullptr,
+                             .new_group = half.part_end},
+                            half.end_piece ? -number : number);
 }
 
-int32_t OvRingWriter::note_full(int32_t answer) {
-  if (answer != 1) return answer;
-  is_full_ = true;
-  return 0;
-}
-
-int32_t OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) {
+void OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) {
   const OvVertex& vertex = *half.vertex;
   if (plan_.px)
     ov_table_px(work_, polygon_, work_.numbers.rings, chain_.number, chain_.left_polygon,
                 vertex.at);
-  if (!wanted_) return 0;
+  if (!wanted_) return;
   const bool starts_ring = std::exchange(starts_ring_, false);
   if (plan_.area_shapefile) ov_exchange.Shapefile_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
   if (plan_.coverage) ov_exchange.Coverage_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
   if (plan_.database) ov_exchange.SpatialDb_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
-  if (!plan_.channels) return 0;
-  return ov_output_add_vertex(work_, plan_.region_mode ? OvSlot::region : OvSlot::polygon,
-                              starts_ring,
-                              {.at = vertex.at,
-                               .values = vertex.attrs,
-                               .sources = leaves ? half.segment()->own : nullptr,
-                               .new_group = half.part_end});
+  if (!plan_.channels) return;
+  ov_output_add_vertex(work_, plan_.region_mode ? OvSlot::region : OvSlot::polygon, starts_ring,
+                       {.at = vertex.at,
+                        .values = vertex.attrs,
+                        .sources = leaves ? half.segment()->own : nullptr,
+                        .new_group = half.part_end});
 }
 
-int32_t OvRingWriter::write_new_chain(bool turns_back) {
+void OvRingWriter::write_new_chain(bool turns_back) {
   if (plan_.line_shapefile) {
-    if (const int32_t status = ov_exchange.Shapefile_Write_Line(work_)) return status;
+    ov_exchange.Shapefile_Write_Line(work_);
     ++line_shapes_;
   }
-  if (plan_.coverage)
-    if (const int32_t status = ov_output_write_coverage_arc(work_, chain_)) return status;
-  bool dropped = false;
-  if (plan_.database_arcs)
-    if (const int32_t status =
-            ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, turns_back, dropped))
-      return status;
+  if (plan_.coverage) ov_output_write_coverage_arc(work_, chain_);
+  const bool dropped =
+      plan_.database_arcs && !ov_exchange.SpatialDb_Write_Line(work_, chain_.end_node, turns_back);
   ov_table_ct(work_, {chain_.number, chain_.left_polygon, chain_.right_polygon}, chain_.start_node,
               chain_.end_node);
   if (plan_.channels && plan_.polygon_arcs_as_lines) {
     // Readers take the chains that have references for the records, one after the other.
     if (!without_area_) {
       ov_output_drop_feature(work_, OvSlot::line);
-      return 0;
+      return;
     }
-    if (const int32_t status = ov_output_write_record(work_, OvSlot::line)) return status;
+    ov_output_write_record(work_, OvSlot::line);
   }
   if (dropped) {
     dropped_ = chain_.number;
-    return 0;
+    return;
   }
-  return write_chain_references();
+  write_chain_references();
 }
 
-int32_t OvRingWriter::write_chain_references() {
+void OvRingWriter::write_chain_references() {
   for (const OvClassKey key : features_.sorted()) {
     if (params_.code_is(OV_OP_LABEL_COVERAGE) && ov_is_of_type(params_, key, OvKind::point))
       continue;
     const int32_t layer = ov_key_layer(key), feature = ov_key_feature(key);
     ov_table_lpr(work_, chain_.number, layer, feature);
     if (!plan_.arc_refs) continue;
-    int32_t status = 0;
     if (plan_.channels) {
       // Runs that write regions alone open no channel of line references.
-      if (!plan_.region_mode) status = ov_output_write_arf(work_, chain_.number, layer, feature);
+      if (!plan_.region_mode) ov_output_write_arf(work_, chain_.number, layer, feature);
     } else if (plan_.coverage) {
-      status = ov_exchange.Coverage_Write_Line_Parentage(work_, chain_.number, layer, feature);
+      ov_exchange.Coverage_Write_Line_Parentage(work_, chain_.number, layer, feature);
     }
-    if (status) return status;
   }
-  return 0;
 }
 
 void OvRingWriter::write_polygon_chain() {

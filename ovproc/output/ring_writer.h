@@ -11,26 +11,25 @@ class OvRingWriter {
  public:
   explicit OvRingWriter(OvWorkArea& work);
 
-  // Sinks that hold whole polygons get the ring only if the polygon is wanted. 0 or a status.
-  int32_t write(const OvRing& ring, int32_t polygon, bool wanted);
+  // Sinks that hold whole polygons get the ring only if the polygon is wanted.
+  void write(const OvRing& ring, int32_t polygon, bool wanted);
 
   int32_t line_shapes() const { return line_shapes_; }
 
  private:
-  int32_t find_start(OvHalfSegment*& half);
-  int32_t write_chain(OvHalfSegment*& half);
-  int32_t begin_chain(const OvHalfSegment& half);
-  int32_t pass_segment(const OvHalfSegment& half);
-  int32_t write_seam(const OvHalfSegment& half);
+  void find_start(OvHalfSegment*& half);
+  void write_chain(OvHalfSegment*& half);
+  void begin_chain(const OvHalfSegment& half);
+  void pass_segment(const OvHalfSegment& half);
+  void write_seam(const OvHalfSegment& half);
   void note_features(const OvHalfSegment& half);
 
   // The vertex of a half; a segment leaves it unless the chain or ring ends there.
-  int32_t write_chain_vertex(const OvHalfSegment& half, bool leaves);
-  int32_t write_ring_vertex(const OvHalfSegment& half, bool leaves);
-  int32_t note_full(int32_t answer);
+  void write_chain_vertex(const OvHalfSegment& half, bool leaves);
+  void write_ring_vertex(const OvHalfSegment& half, bool leaves);
 
-  int32_t write_new_chain(bool turns_back);
-  int32_t write_chain_references();
+  void write_new_chain(bool turns_back);
+  void write_chain_references();
   void write_polygon_chain();
 
   OvWorkArea& work_;

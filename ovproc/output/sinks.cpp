@@ -101,55 +101,48 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
 // --- Files and databases ---
 
 // They take one result kind at a time.
-int32_t close_files(OvWorkArea& work) {
+void close_files(OvWorkArea& work) {
   OvOutputState& state = ov_output_state(work);
-  int32_t status = ov_tables_close(work);
-  if (!status) status = ov_exchange.Shapefile_Close_Output(work);
-  if (!status && std::exchange(state.coverage_open, false))
-    status = ov_exchange.Coverage_Close_Output(work);
-  if (!status && std::exchange(state.database_open, false))
-    status = ov_exchange.SpatialDb_Close_Output(work);
-  return status;
+  ov_tables_close(work);
+  ov_exchange.Shapefile_Close_Output(work);
+  if (std::exchange(state.coverage_open, false)) ov_exchange.Coverage_Close_Output(work);
+  if (std::exchange(state.database_open, false)) ov_exchange.SpatialDb_Close_Output(work);
 }
 
 template <class Create>
-int32_t open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
+void open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
   const std::string name = work.params->output_root + std::string(suffix);
-  if (ov_output_spares(*work.params, name + ".shp")) return OV_SHAPEFILE_OPEN;
-  if (const int32_t status = create(work, name.c_str())) return status;
+  if (ov_output_spares(*work.params, name + ".shp")) throw OV_SHAPEFILE_OPEN;
+  create(work, name.c_str());
   if (ov_logging(work)) KN_Log_Print(work.log, "  %s.shp\n", name.c_str());
-  return 0;
 }
 
-int32_t open_area_shapefiles(OvWorkArea& work) {
+void open_area_shapefiles(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
   if (plan.line_shapefile) {
     const char* suffix = plan.area_shapefile ? "_l" : "";
-    if (const int32_t status =
-            open_shapefile(work, suffix, ov_exchange.Shapefile_Create_Line_Output))
-      return status;
+    open_shapefile(work, suffix, ov_exchange.Shapefile_Create_Line_Output);
   }
-  if (!plan.area_shapefile) return 0;
-  return open_shapefile(work, "", ov_exchange.Shapefile_Create_Area_Output);
+  if (!plan.area_shapefile) return;
+  open_shapefile(work, "", ov_exchange.Shapefile_Create_Area_Output);
 }
 
-int32_t open_line_shapefile(OvWorkArea& work) {
-  if (!ov_output_plan(work).line_shapefile) return 0;
-  return open_shapefile(work, "", ov_exchange.Shapefile_Create_Line_Output);
+void open_line_shapefile(OvWorkArea& work) {
+  if (!ov_output_plan(work).line_shapefile) return;
+  open_shapefile(work, "", ov_exchange.Shapefile_Create_Line_Output);
 }
 
-int32_t open_point_shapefiles(OvWorkArea& work) {
+void open_point_shapefiles(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
   // Labels come after their polygons under the same root, and must not replace them.
   const char* suffix = plan.area_shapefile && work.params->area_result ? "_p" : "";
   for (const bool multipoint : {false, true}) {
     if (!(multipoint ? plan.multipoint_shapefile : plan.point_shapefile)) continue;
     const auto create = [=](OvWorkArea& run, const char* name) {
-      return ov_exchange.Shapefile_Create_Point_Output(run, name, multipoint);
+      ov_exchange.Shapefile_Create_Point_Output(run, name, multipoint);
     };
-    if (const int32_t status = open_shapefile(work, suffix, create)) return status;
+    open_shapefile(work, suffix, create);
   }
-  return 0;
 }
 
 OvExchange::Run point_coverage(const OvParamBlock& params) {
@@ -163,13 +156,12 @@ OvExchange::Run point_coverage(const OvParamBlock& params) {
 }
 
 // A run whose selected group turned out empty opens both kinds of polygons and writes neither.
-int32_t open_area_channels(OvWorkArea& work) {
+void open_area_channels(OvWorkArea& work) {
   const OvSinkPlan& plan = ov_output_plan(work);
   if (plan.region_mode || work.params->dissolve_mode == kGroupEmpty)
-    if (const int32_t status = ov_output_open_region_channel(work)) return status;
-  if (!plan.region_mode)
-    if (const int32_t status = ov_output_open_polygon_channels(work)) return status;
-  return plan.polygon_arcs_as_lines ? ov_output_open_line_channels(work) : 0;
+    ov_output_open_region_channel(work);
+  if (!plan.region_mode) ov_output_open_polygon_channels(work);
+  if (plan.polygon_arcs_as_lines) ov_output_open_line_channels(work);
 }
 
 // --- One kind of results ---
@@ -179,39 +171,46 @@ struct SinkOpeners {
   OvExchange::Run coverage, database, channels;
 };
 
-int32_t open_sinks(OvWorkArea& work, OvKind kind, const SinkOpeners& open) {
-  if (const int32_t status = close_files(work)) return status;
+void open_sinks(OvWorkArea& work, OvKind kind, const SinkOpeners& open) {
+  close_files(work);
   OvOutputState& state = ov_output_state(work);
   const OvSinkPlan& plan = state.plan = make_plan(*work.params, kind);
   // The run over the layers' boxes wants the vertices of ".cx", but no file.
-  if (work.params->pre_overlay_pass) return 0;
+  if (work.params->pre_overlay_pass) return;
 
   using enum OvTable;
-  if (const int32_t status = ov_tables_open(work, kind, {cx, pc, px, ct})) return status;
-  if (const int32_t status = open.shapefiles(work)) return status;
+  ov_tables_open(work, kind, {cx, pc, px, ct});
+  open.shapefiles(work);
   if (plan.coverage) {
-    if (const int32_t status = open.coverage(work)) return status;
+    open.coverage(work);
     state.coverage_open = true;
     if (ov_logging(work))
       KN_Log_Print(work.log, "  coverage:%s %s\n", kind == OvKind::area ? " " : "",
                    work.params->output_root);
   }
   if (plan.database) {
-    if (const int32_t status = open.database(work)) return status;
+    open.database(work);
     state.database_open = true;
   }
-  if (plan.channels)
-    if (const int32_t status = open.channels(work)) return status;
-  return ov_tables_open(work, kind, {par, lpr, npr});
+  if (plan.channels) open.channels(work);
+  ov_tables_open(work, kind, {par, lpr, npr});
 }
 
-int32_t close_sinks(OvWorkArea& work, std::initializer_list<OvSlot> slots) {
-  int32_t status = close_files(work);
-  for (const OvSlot slot : slots) {
-    const int32_t refused = ov_output_close_slot(work, slot);
-    if (!status) status = refused;
+void close_sinks(OvWorkArea& work, std::initializer_list<OvSlot> slots) {
+  close_files(work);
+  for (const OvSlot slot : slots) ov_output_close_slot(work, slot);
+}
+
+// Whether a layer reads that file. A coverage is named without its suffix.
+bool reads(const OvLayer& layer, const std::string& file) {
+  std::error_code missing;
+  if (std::filesystem::equivalent(layer.source, file, missing)) return true;
+  try {
+    const OvSource source = ov_input_parse_source(layer.source);
+    return std::filesystem::equivalent(source.name, file, missing);
+  } catch (const OvprocStatEnum) {  // the input stage says so
+    return false;
   }
-  return status;
 }
 
 }  // namespace
@@ -223,51 +222,45 @@ const OvSinkPlan& ov_output_plan(const OvWorkArea& work) {
 
 bool ov_output_spares(const OvParamBlock& params, const std::string& file) {
   if (params.request.OutputRoot[0]) return false;
-  return std::any_of(params.layers, params.layers + params.layer_count, [&](const OvLayer& layer) {
-    OvSource source;  // a coverage is named without its suffix
-    std::error_code missing;
-    return std::filesystem::equivalent(layer.source, file, missing) ||
-           (ov_input_parse_source(layer.source, source) == 0 &&
-            std::filesystem::equivalent(source.name, file, missing));
-  });
+  return std::any_of(params.layers, params.layers + params.layer_count,
+                     [&](const OvLayer& layer) { return reads(layer, file); });
 }
 
-int32_t ov_output_open_areas(OvWorkArea& work) {
-  return open_sinks(work, OvKind::area,
-                    {open_area_shapefiles, ov_exchange.Coverage_Create_Area_Output,
-                     ov_exchange.SpatialDb_Open_Area_Output, open_area_channels});
+void ov_output_open_areas(OvWorkArea& work) {
+  open_sinks(work, OvKind::area,
+             {open_area_shapefiles, ov_exchange.Coverage_Create_Area_Output,
+              ov_exchange.SpatialDb_Open_Area_Output, open_area_channels});
 }
 
-int32_t ov_output_open_lines(OvWorkArea& work) {
-  return open_sinks(work, OvKind::line,
-                    {open_line_shapefile, ov_exchange.Coverage_Create_Line_Output,
-                     ov_exchange.SpatialDb_Open_Line_Output, ov_output_open_line_channels});
+void ov_output_open_lines(OvWorkArea& work) {
+  open_sinks(work, OvKind::line,
+             {open_line_shapefile, ov_exchange.Coverage_Create_Line_Output,
+              ov_exchange.SpatialDb_Open_Line_Output, ov_output_open_line_channels});
 }
 
-int32_t ov_output_open_points(OvWorkArea& work) {
-  return open_sinks(work, OvKind::point,
-                    {open_point_shapefiles, point_coverage(*work.params),
-                     ov_exchange.SpatialDb_Open_Point_Output, ov_output_open_point_channels});
+void ov_output_open_points(OvWorkArea& work) {
+  open_sinks(work, OvKind::point,
+             {open_point_shapefiles, point_coverage(*work.params),
+              ov_exchange.SpatialDb_Open_Point_Output, ov_output_open_point_channels});
 }
 
-int32_t ov_output_close_areas(OvWorkArea& work) {
-  return close_sinks(work, {OvSlot::region, OvSlot::polygon, OvSlot::line});
+void ov_output_close_areas(OvWorkArea& work) {
+  close_sinks(work, {OvSlot::region, OvSlot::polygon, OvSlot::line});
 }
 
-int32_t ov_output_close_lines(OvWorkArea& work) {
-  return close_sinks(work, {OvSlot::line});
+void ov_output_close_lines(OvWorkArea& work) {
+  close_sinks(work, {OvSlot::line});
 }
 
-int32_t ov_output_close_points(OvWorkArea& work) {
-  return close_sinks(work, {OvSlot::point});
+void ov_output_close_points(OvWorkArea& work) {
+  close_sinks(work, {OvSlot::point});
 }
 
-int32_t ov_output_put_in_place(OvWorkArea& work) {
+void ov_output_put_in_place(OvWorkArea& work) {
   // Coverages come first, since they can still fail: on a full disk, or while others read them.
-  int32_t status = ov_exchange.Coverage_Commit(work);
-  if (!status) status = ov_exchange.Shapefile_Put_In_Place(work);
-  if (!status && work.output) status = ov_tables_put_in_place(work);
-  return status;
+  ov_exchange.Coverage_Commit(work);
+  ov_exchange.Shapefile_Put_In_Place(work);
+  if (work.output) ov_tables_put_in_place(work);
 }
 
 void ov_output_abandon_sinks(OvWorkArea& work) {

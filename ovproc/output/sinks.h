@@ -4,8 +4,7 @@
 // closed after it. Only the slots of lines may stay open while points are written: an opening
 // closes the files and databases of the kind before. Files and coverages take the place of old ones
 // together, at the end of the run. The plan turns the request's switches, the working code and its
-// markers into the few questions that the writers ask; it is made anew by each opening. 0 or a
-// status.
+// markers into the few questions that the writers ask; it is made anew by each opening.
 
 #include <string>
 
@@ -46,16 +45,16 @@ const OvSinkPlan& ov_output_plan(const OvWorkArea& work);
 // run names them after its last layer, but it may not replace what it reads unasked.
 bool ov_output_spares(const OvParamBlock& params, const std::string& file);
 
-int32_t ov_output_open_areas(OvWorkArea& work);
-int32_t ov_output_open_lines(OvWorkArea& work);
-int32_t ov_output_open_points(OvWorkArea& work);
-int32_t ov_output_close_areas(OvWorkArea& work);
-int32_t ov_output_close_lines(OvWorkArea& work);
-int32_t ov_output_close_points(OvWorkArea& work);
+void ov_output_open_areas(OvWorkArea& work);
+void ov_output_open_lines(OvWorkArea& work);
+void ov_output_open_points(OvWorkArea& work);
+void ov_output_close_areas(OvWorkArea& work);
+void ov_output_close_lines(OvWorkArea& work);
+void ov_output_close_points(OvWorkArea& work);
 
 // The end of a run that went well, once all sinks are closed.
-int32_t ov_output_put_in_place(OvWorkArea& work);
+void ov_output_put_in_place(OvWorkArea& work);
 
-// Closes the files and databases that are still open, without a status, and deletes the files that
+// Closes the files and databases that are still open, whatever fails, and deletes the files that
 // are not in place: the way out of a failed run.
 void ov_output_abandon_sinks(OvWorkArea& work);

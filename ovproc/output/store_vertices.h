@@ -15,9 +15,9 @@ using OvHalves = std::span<OvHalfSegment* const>;
 using OvWalk = OvHalfSegment* (*)(OvWorkArea& work, OvHalfSegment* half);
 
 // Hands each vertex to `visit`, once and from bottom to top, with the wanted halves at it: first
-// those that end there. 0, or the first other answer of `visit`.
+// those that end there.
 template <class Visit>
-int32_t ov_output_each_vertex(OvWorkArea& work, OvWalk next, Visit visit) {
+void ov_output_each_vertex(OvWorkArea& work, OvWalk next, Visit visit) {
   std::vector<OvHalfSegment*> halves;
   OvHalfSegment* half = next(work, ov_yskip_next(work, ov_yskip_first(work)));
   while (half && !half->end_mark) {
@@ -25,9 +25,8 @@ int32_t ov_output_each_vertex(OvWorkArea& work, OvWalk next, Visit visit) {
     OvVertex* const vertex = half->vertex;
     halves.clear();
     for (; half && half->vertex == vertex; half = next(work, half)) halves.push_back(half);
-    if (const int32_t status = visit(*vertex, OvHalves(halves))) return status;
+    visit(*vertex, OvHalves(halves));
   }
-  return 0;
 }
 
 inline OvHalfSegment* ov_walk_all(OvWorkArea& work, OvHalfSegment* half) {

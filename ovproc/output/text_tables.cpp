@@ -14,7 +14,7 @@ namespace {
 struct TableKind {
   const char* suffix;
   bool OvSinkPlan::*on;
-  int32_t failure;
+  OvprocStatEnum failure;
   const char* columns;  // null: they depend on the result
 };
 
@@ -45,7 +45,7 @@ FILE* open_file(OvWorkArea& work, OvTable table) {
 
 }  // namespace
 
-int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables) {
+void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables) {
   OvOutputState& state = ov_output_state(work);
   const OvParamBlock& params = *work.params;
   // Points that come after polygons under the same root must not replace the polygons' tables.
@@ -56,22 +56,21 @@ int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTa
     const TableKind& described = kTables[static_cast<int32_t>(table)];
     if (!(state.plan.*described.on)) continue;
     const std::string name = root + described.suffix;
-    if (ov_output_spares(params, name)) return described.failure;
+    if (ov_output_spares(params, name)) throw described.failure;
     if (!draft) {
       draft = &state.tables.drafts.emplace_back();
-      if (!draft->begin(root)) return described.failure;
+      if (!draft->begin(root)) throw described.failure;
     }
     FILE*& file = state.tables.files[static_cast<int32_t>(table)];
     file = std::fopen(draft->add(described.suffix).c_str(), "we");
-    if (!file) return described.failure;
+    if (!file) throw described.failure;
     if (ov_logging(work))
       KN_Log_Print(work.log, "  %s, schema: %s\n", name.c_str(),
                    described.columns ? described.columns : parentage_columns(work, kind));
   }
-  return 0;
 }
 
-int32_t ov_tables_close(OvWorkArea& work) {
+void ov_tables_close(OvWorkArea& work) {
   int32_t status = 0;
   for (int32_t table = 0; table < kTextTables; ++table) {
     FILE* const file = std::exchange(ov_output_state(work).tables.files[table], nullptr);
@@ -79,18 +78,18 @@ int32_t ov_tables_close(OvWorkArea& work) {
     const bool failed = std::ferror(file);
     if ((std::fclose(file) || failed) && !status) status = kTables[table].failure;
   }
-  return status;
+  ov_check(status);
 }
 
-int32_t ov_tables_put_in_place(OvWorkArea& work) {
+void ov_tables_put_in_place(OvWorkArea& work) {
   for (Draft& draft : ov_output_state(work).tables.drafts)
     if (const char* refused = draft.put_in_place())
-      return std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
-  return 0;
+      throw std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
 }
 
 void ov_tables_abandon(OvWorkArea& work) {
-  ov_tables_close(work);
+  OvAttempts closing;
+  closing.take([&] { ov_tables_close(work); });
   ov_output_state(work).tables.drafts.clear();
 }
 

@@ -20,15 +20,15 @@ struct OvTextTables {
 };
 
 // Opens those of the tables that the sink plan switches on, under the run's output root; `kind` is
-// that of the results. 0, or the status of a table that cannot be opened.
-int32_t ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables);
+// that of the results. Throws the status of a table that cannot be opened.
+void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables);
 
-// Closes all that are open; 0, or the status of one that was not written whole.
-int32_t ov_tables_close(OvWorkArea& work);
+// Closes all that are open, and then throws the status of one that was not written whole.
+void ov_tables_close(OvWorkArea& work);
 
 // Tables that are closed take the place of old ones when they are put there. All that the run has
 // not put in place is gone when it is abandoned.
-int32_t ov_tables_put_in_place(OvWorkArea& work);
+void ov_tables_put_in_place(OvWorkArea& work);
 void ov_tables_abandon(OvWorkArea& work);
 
 struct OvChainRow {

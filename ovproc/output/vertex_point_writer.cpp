@@ -70,12 +70,12 @@ class VertexPointWriter {
         taken_(taken),
         shapes_(shapes) {}
 
-  int32_t write(const OvVertex& vertex, OvHalves halves) {
-    if (!has_source(vertex)) return 0;
+  void write(const OvVertex& vertex, OvHalves halves) {
+    if (!has_source(vertex)) return;
     if (taken_.crossings) return write_crossing(vertex);
     if (taken_.among_lines) repeats_ = OvLineRepeats(*vertex.classes);
     if (taken_.lies_in == OvKind::area) return write_in_areas(vertex, halves);
-    return write_points(vertex, halves, *vertex.classes);
+    write_points(vertex, halves, *vertex.classes);
   }
 
  private:
@@ -96,36 +96,32 @@ class VertexPointWriter {
     }
   }
 
-  int32_t write_in_areas(const OvVertex& vertex, OvHalves halves) {
+  void write_in_areas(const OvVertex& vertex, OvHalves halves) {
     OvClassList around{};
     ov_output_merge_surroundings(work_, vertex, halves, around);
     add_outlines(halves, around);
     const bool tiled = params_.tiled_run;
-    int32_t status = tiled ? ov_classify_eval_point_list(work_, &around)
-                           : ov_classify_eval_point(work_, &around);
-    if (status == 1) {
+    if (tiled ? ov_classify_eval_point_list(work_, &around)
+              : ov_classify_eval_point(work_, &around)) {
       if (tiled && taken_.each == OvPointFor::vertex)
         ov_classlist_remove_layers(work_.pools, around, ov_layer_bit(kTileLayer));
-      status = write_points(vertex, halves, around);
+      write_points(vertex, halves, around);
     }
     ov_classlist_clear(work_.pools, around);
-    return status;
   }
 
-  int32_t write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& around) {
+  void write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& around) {
     find_surroundings(around);
     if (taken_.each == OvPointFor::visit) return write_visits(vertex);
     for (std::size_t n = taken_.each == OvPointFor::segment ? halves.size() : 1; n; --n) {
-      if (const int32_t status = start_point(vertex.at, vertex.attrs)) return status;
+      start_point(vertex.at, vertex.attrs);
       for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next)
-        if (taken_.is_source(work_, *owner) && !repeats_.has(owner->key))
-          if (const int32_t status = refer_to(owner->key)) return status;
-      if (const int32_t status = refer_to_surroundings()) return status;
+        if (taken_.is_source(work_, *owner) && !repeats_.has(owner->key)) refer_to(owner->key);
+      refer_to_surroundings();
     }
-    return 0;
   }
 
-  int32_t write_visits(const OvVertex& vertex) {
+  void write_visits(const OvVertex& vertex) {
     OvValueSearch search(vertex);
     for (const OvClassEntry* owner = vertex.classes->first; owner; owner = owner->next) {
       if (!taken_.is_source(work_, *owner)) continue;
@@ -133,13 +129,11 @@ class VertexPointWriter {
       for (int32_t visits = ov_entry_count(*owner); visits; --visits) {
         take_values(value, visits == 1);
         const OvAttrList values = ov_link_values(values_);
-        if (const int32_t status = start_point(vertex.at, values.first ? &values : nullptr))
-          return status;
-        if (const int32_t status = refer_to(owner->key)) return status;
-        if (const int32_t status = refer_to_surroundings()) return status;
+        start_point(vertex.at, values.first ? &values : nullptr);
+        refer_to(owner->key);
+        refer_to_surroundings();
       }
     }
-    return 0;
   }
 
   // A visit has one value; but a source that repeats a point has left several for one visit.
@@ -152,32 +146,31 @@ class VertexPointWriter {
     }
   }
 
-  int32_t start_point(const OvPoint& at, const OvAttrList* values) {
+  void start_point(const OvPoint& at, const OvAttrList* values) {
     ++work_.numbers.points;
-    if (const int32_t status = write_to_files(at)) return status;
-    return plan_.channels ? ov_output_write_point_record(work_, at, values) : 0;
+    write_to_files(at);
+    if (plan_.channels) ov_output_write_point_record(work_, at, values);
   }
 
-  int32_t write_to_files(const OvPoint& at) {
+  void write_to_files(const OvPoint& at) {
     const int32_t number = work_.numbers.points;
-    if (plan_.coverage)
-      if (const int32_t status = ov_exchange.Coverage_Write_Label(work_, number, at)) return status;
+    if (plan_.coverage) ov_exchange.Coverage_Write_Label(work_, number, at);
     if (plan_.point_shapefile || plan_.multipoint_shapefile) {
       ov_exchange.Shapefile_Point_Add_Vertex(work_, at);
       ++shapes_;
-      if (const int32_t status = ov_exchange.Shapefile_Write_Point(work_)) return status;
+      ov_exchange.Shapefile_Write_Point(work_);
     }
-    return plan_.database ? ov_exchange.SpatialDb_Write_Point(work_, number, at) : 0;
+    if (plan_.database) ov_exchange.SpatialDb_Write_Point(work_, number, at);
   }
 
-  int32_t refer_to(OvClassKey source) {
+  void refer_to(OvClassKey source) {
     const int32_t point = work_.numbers.points;
     const int32_t layer = ov_key_layer(source), feature = ov_key_feature(source);
     ov_table_npr(work_, point, layer, feature);
-    if (!plan_.node_refs) return 0;
+    if (!plan_.node_refs) return;
     if (plan_.channels) return ov_output_write_nrf(work_, point, layer, feature);
-    if (!plan_.coverage) return 0;
-    return ov_exchange.Coverage_Write_Node_Parentage(work_, point, layer, feature);
+    if (!plan_.coverage) return;
+    ov_exchange.Coverage_Write_Node_Parentage(work_, point, layer, feature);
   }
 
   // What every point at the vertex refers to.
@@ -189,14 +182,12 @@ class VertexPointWriter {
         surroundings_.push_back(entry->key);
   }
 
-  int32_t refer_to_surroundings() {
-    for (const OvClassKey feature : surroundings_)
-      if (const int32_t status = refer_to(feature)) return status;
-    return 0;
+  void refer_to_surroundings() {
+    for (const OvClassKey feature : surroundings_) refer_to(feature);
   }
 
   // Where lines cross at several heights, and lines are written too, the heights make a path.
-  int32_t write_crossing(const OvVertex& vertex) {
+  void write_crossing(const OvVertex& vertex) {
     int32_t heights = 0;
     bool on_stubs_only = true;  // their values are not written, nor is a vertex that has no others
     for (auto* value = vertex.attrs ? vertex.attrs->first : nullptr; value; value = value->next) {
@@ -206,28 +197,21 @@ class VertexPointWriter {
     if (params_.keeps_upright_lines && params_.line_result && plan_.channels && heights > 1)
       return write_path(vertex);
 
-    if (const int32_t status = start_point(vertex.at, on_stubs_only ? nullptr : vertex.attrs))
-      return status;
+    start_point(vertex.at, on_stubs_only ? nullptr : vertex.attrs);
     OvClassList lines{};
     ov_classlist_copy_renumber(work_.pools, *vertex.classes, lines);
-    int32_t status = 0;
-    for (const OvClassEntry* line = lines.first; line && !status; line = line->next)
-      status = refer_to(line->key);
+    for (const OvClassEntry* line = lines.first; line; line = line->next) refer_to(line->key);
     ov_classlist_clear(work_.pools, lines);
-    return status;
   }
 
-  int32_t write_path(const OvVertex& vertex) {
-    if (const int32_t status = ov_output_write_path(work_, vertex.at, *vertex.attrs, 0))
-      return status;
-    if (!plan_.arc_refs) return 0;
+  void write_path(const OvVertex& vertex) {
+    ov_output_write_path(work_, vertex.at, *vertex.attrs, 0);
+    if (!plan_.arc_refs) return;
     const OvLineRepeats repeats(*vertex.classes);
     for (const OvClassEntry* line = vertex.classes->first; line; line = line->next)
       if (!repeats.has(line->key))
-        if (const int32_t status = ov_output_write_arf(
-                work_, work_.numbers.chains, ov_key_layer(line->key), ov_key_feature(line->key)))
-          return status;
-    return 0;
+        ov_output_write_arf(work_, work_.numbers.chains, ov_key_layer(line->key),
+                            ov_key_feature(line->key));
   }
 
   OvWorkArea& work_;
@@ -266,10 +250,9 @@ const OvVertexPoints* ov_output_vertex_points(const OvParamBlock& params) {
   }
 }
 
-int32_t ov_output_write_vertex_points(OvWorkArea& work, const OvVertexPoints& taken,
-                                      int32_t& shapes) {
+void ov_output_write_vertex_points(OvWorkArea& work, const OvVertexPoints& taken, int32_t& shapes) {
   VertexPointWriter writer(work, taken, shapes);
-  return ov_output_each_vertex(work, taken.walk, [&](const OvVertex& vertex, OvHalves halves) {
+  ov_output_each_vertex(work, taken.walk, [&](const OvVertex& vertex, OvHalves halves) {
     return writer.write(vertex, halves);
   });
 }

@@ -11,26 +11,25 @@
 
 namespace {
 
-// Leaves an empty store, and opens the first layer's table.
-int32_t prepare(OvWorkArea& work, const OverlayControlData& request, int32_t& channel) {
+// Leaves an empty store, and answers the channel of the first layer's table.
+int32_t prepare(OvWorkArea& work, const OverlayControlData& request) {
   OvParamBlock& params = *work.params;
-  if (const int32_t status = Ovproc_Load_Control(&request, params)) return status;
+  Ovproc_Load_Control(&request, params);
   params.log_run = false;
-  OvTableHeader header;
-  if (const int32_t status = ov_input_open_table(work, request.InputFile[0], channel, header))
-    return status;
+  const auto [channel, header] = ov_input_open_table(work, request.InputFile[0]);
   ov_start_pools(work);
   ov_yskip_init_levels(work);
-  if (const int32_t status = ov_input_coordinate_conversion(work)) return status;
-  if (params.no_features) return OV_STORE_EMPTY;
-  if (const int32_t status = ov_input_read_extents(work)) return status;
-  if (const int32_t status = ov_input_check_sources(params)) return status;
-  return ov_input_init_store(work);
+  ov_input_coordinate_conversion(work);
+  if (params.no_features) throw OV_STORE_EMPTY;
+  ov_input_read_extents(work);
+  ov_input_check_sources(params);
+  ov_input_init_store(work);
+  return channel;
 }
 
-int32_t make_planar(OvWorkArea& work) {
+void make_planar(OvWorkArea& work) {
   ov_ugrid_size(work);
-  return ov_crack_cluster(
+  ov_crack_cluster(
       work, {.min_iterations = work.params->markers.extra_merge_repel ? 2 : 1, .repels = false});
 }
 
@@ -56,38 +55,34 @@ int32_t stored_segments(OvWorkArea& work) {
 int32_t Ovproc_Test_Features_Coincide(const OverlayControlData& request, int32_t a, int32_t b,
                                       bool& coincide) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
-    int32_t channel;
-    if (const int32_t status = prepare(work, request, channel)) return status;
-    OvAttrList *of_a, *of_b;  // in the run's pools
-    if (const int32_t status = ov_input_read_line_record(work, channel, a + 1, 0, 0, of_a))
-      return status;
-    if (const int32_t status = ov_input_read_line_record(work, channel, b + 1, 0, 0, of_b))
-      return status;
+    const int32_t channel = prepare(work, request);
+    const OvAttrList* of_a = ov_input_read_line_record(work, channel, a + 1, 0, 0);
+    const OvAttrList* of_b = ov_input_read_line_record(work, channel, b + 1, 0, 0);
     if (of_a && of_b && !ov_vattr_list_equal(of_a, of_b)) {
       coincide = false;
-      return 0;
+      return;
     }
-    if (const int32_t status = make_planar(work)) return status;
+    make_planar(work);
     coincide = share_all_segments(work);
-    return 0;
   });
 }
 
 int32_t Ovproc_Test_Line_Self_Intersect(const OverlayControlData& request, bool& meets) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
-    int32_t channel;
-    if (const int32_t status = prepare(work, request, channel)) return status;
+    prepare(work, request);
     const int32_t frame_segments = work.store.sequence;
-    if (const int32_t status = ov_input_read_lines(work, 0)) return status;
+    ov_input_read_lines(work, 0);
     // The store keeps a segment that the line runs twice as one, which then meets nothing.
     if (stored_segments(work) < work.store.sequence - frame_segments) {
       meets = true;
-      return 0;
+      return;
     }
     // A segment that was cut settles it, whatever becomes of later passes.
-    const int32_t status = make_planar(work);
-    if (status && !work.counts.split) return status;
+    try {
+      make_planar(work);
+    } catch (const OvprocStatEnum) {
+      if (!work.counts.split) throw;
+    }
     meets = work.counts.split || ov_store_scan_vertex_uses(work);
-    return 0;
   });
 }

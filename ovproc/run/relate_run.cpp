@@ -16,17 +16,18 @@ void print_start(const OverlayControlData& request) {
   if (request.LogSwitch && KN_Log_Enabled()) KN_Log_Print_Both("%s%s", kRule, kRule);
 }
 
-int32_t classify(OvWorkArea& work) {
+void classify(OvWorkArea& work) {
   const OvPlanarOptions options{.repels = false,
                                 .merges_unstable = false,
                                 .logs_status = false,
                                 .progress = ov_run_report_steps};
-  if (const int32_t status = ov_crack_cluster(work, options)) return status;
-  const bool areas = work.params->current == OvKind::area;
-  if (const int32_t status = areas ? ov_classify_areas_relate(work) : ov_classify_lines(work))
-    return status;
+  ov_crack_cluster(work, options);
+  if (work.params->current == OvKind::area)
+    ov_classify_areas_relate(work);
+  else
+    ov_classify_lines(work);
   ov_relate_report_pairs(work);
-  return ov_run_report_steps(work, 1);
+  ov_run_report_steps(work, 1);
 }
 
 void print_end(OvWorkArea& work) {
@@ -45,20 +46,18 @@ int32_t Ovproc_Run_Relate(const OverlayControlData& request, OvRelateCode code) 
   print_start(request);
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     OvParamBlock& params = *work.params;
-    if (const int32_t status = Ovproc_Load_Control(&request, params)) return status;
+    Ovproc_Load_Control(&request, params);
     Ovproc_Print_Control(work);
     ov_relate_set_markers(params, code);
     ov_yskip_init_levels(work);
-    if (const int32_t status = ov_exchange.SpatialDb_Connect(work)) return status;
+    ov_exchange.SpatialDb_Connect(work);
 
-    if (const int32_t status = ov_input_run(work)) return status;
+    ov_input_run(work);
     ov_run_report_steps(work, 1);
-    if (!params.no_features)
-      if (const int32_t status = classify(work)) return status;
-    if (const int32_t status = ov_relate_run_passes(work, code)) return status;
+    if (!params.no_features) classify(work);
+    ov_relate_run_passes(work, code);
 
-    if (const int32_t status = ov_run_conclude(work)) return status;
+    ov_run_conclude(work);
     print_end(work);
-    return 0;
   });
 }

@@ -25,15 +25,15 @@ struct RunOwner {
   }
 };
 
-int32_t run_owned(int32_t track, const OvRunBody& body) {
+void run_owned(int32_t track, const OvRunBody& body) {
   RunOwner owner;
   owner.params.reset(new (std::nothrow) OvParamBlock{});
-  if (!owner.params) return OV_NO_PARAMS;
+  if (!owner.params) throw OV_NO_PARAMS;
   owner.work.reset(new (std::nothrow) OvWorkArea);
-  if (!owner.work) return OV_NO_WORK_AREA;
+  if (!owner.work) throw OV_NO_WORK_AREA;
   owner.work->params = owner.params.get();
   owner.work->log = KN_Log_Stream(track);
-  return body(*owner.work);
+  body(*owner.work);
 }
 
 // Stops the clock also when the phase throws.
@@ -47,10 +47,11 @@ struct RunningClock {
 int32_t ov_run_guarded(const OverlayControlData& request, int32_t track, const OvRunBody& body) {
   KN_RunEnd end{};
   try {
-    const int32_t status = run_owned(track, body);
-    const bool failed = status && status != OV_GROUP_EMPTY;
-    if (failed && KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Status %d\n", status);
-    return status;
+    run_owned(track, body);
+    return 0;
+  } catch (const OvprocStatEnum failure) {
+    if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Status %d\n", failure);
+    return failure;
   } catch (const KN_RunEnd& thrown) {
     end = thrown;
   }
@@ -58,27 +59,25 @@ int32_t ov_run_guarded(const OverlayControlData& request, int32_t track, const O
   throw KN_Status{KN_KIND_PROCESSOR, end.status};
 }
 
-int32_t ov_run_report_steps(OvWorkArea& work, int32_t steps) {
+void ov_run_report_steps(OvWorkArea& work, int32_t steps) {
   const OverlayControlData& request = work.params->request;
-  if (!request.StepsHook || !request.HookContext) return 0;
+  if (!request.StepsHook || !request.HookContext) return;
   if (const int32_t refusal = request.StepsHook(request.HookContext, steps))
     KN_Abnormal_Exit(refusal);
-  return 0;
 }
 
-int32_t ov_run_conclude(OvWorkArea& work) {
+void ov_run_conclude(OvWorkArea& work) {
   const OvOutputs& outputs = work.params->outputs;
   KN_PoolSet_Release(work.pools);
   ov_exchange.SpatialDb_Disconnect(work);
-  if (const int32_t status = ov_output_put_in_place(work)) return status;
-  if (outputs.channels)
-    if (const int32_t status = ov_output_write_report(work)) return status;
-  return ov_run_report_steps(work, 1);
+  ov_output_put_in_place(work);
+  if (outputs.channels) ov_output_write_report(work);
+  ov_run_report_steps(work, 1);
 }
 
-int32_t ov_run_timed(OvWorkArea& work, const char* clock, const OvRunBody& phase) {
+void ov_run_timed(OvWorkArea& work, const char* clock, const OvRunBody& phase) {
   if (!ov_logging(work)) return phase(work);
-  if (!KN_ProfileClock_Start(clock)) return OV_CLOCK;
+  if (!KN_ProfileClock_Start(clock)) throw OV_CLOCK;
   const RunningClock running{clock};
-  return phase(work);
+  phase(work);
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,6 +19,7 @@
 #include "ovproc/structure/structure.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 
 namespace {
@@ -32,10 +32,10 @@ using GroupSizes = std::array<int32_t, 10>;
 struct SeamRun;
 
 struct SeamKind {
-  int32_t (*read)(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part);
-  int32_t (*open)(OvWorkArea& work);
-  int32_t (*write)(SeamRun& run);
-  int32_t (*close)(OvWorkArea& work);
+  void (*read)(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part);
+  void (*open)(OvWorkArea& work);
+  void (*write)(SeamRun& run);
+  void (*close)(OvWorkArea& work);
   int32_t OvLabels::*label;
 
   bool repeats_groups = false;  // that give too much or nothing
@@ -67,42 +67,39 @@ struct SeamRun {
 
 // ---- The kinds
 
-int32_t read_ring(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
-  return ov_input_read_area_records(run.work, run.table, piece.first_record,
-                                    piece.first_record + part);
+void read_ring(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+  ov_input_read_area_records(run.work, run.table, piece.first_record, piece.first_record + part);
 }
 
 // End tags are kept under the records of the operation's seam image, which a track has renumbered.
-int32_t read_line(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+void read_line(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
   const KN_IdLookupHook find_tags = run.params.request.IdLookupHook;
-  if (!find_tags) return OV_NO_SUCH_PIECE;
+  if (!find_tags) throw OV_NO_SUCH_PIECE;
   const int32_t staged = (run.track ? piece.tile : piece.first_record) + part;
   int32_t first = 0, last = 0;
-  if (const int32_t status = find_tags(&run.params, staged - 1, &first, &last)) return status;
-  if (first == 0) return 0;
-  OvAttrList* values;  // in the run's pools
-  return ov_input_read_line_record(run.work, run.table, piece.first_record + part, first, last,
-                                   values);
+  ov_check(find_tags(&run.params, staged - 1, &first, &last));
+  if (first == 0) return;
+  ov_input_read_line_record(run.work, run.table, piece.first_record + part, first, last);
 }
 
-int32_t read_point(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
-  return ov_input_read_point_record(run.work, run.table, piece.first_record + part);
+void read_point(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
+  ov_input_read_point_record(run.work, run.table, piece.first_record + part);
 }
 
 // Opens the lists of regions anew, in a memory cache or on the heap.
-int32_t move_lists(SeamRun& run, KN_MemoryCache* cache) {
-  if (const int32_t status = ov_output_close_slot(run.work, OvSlot::region)) return status;
+void move_lists(SeamRun& run, KN_MemoryCache* cache) {
+  ov_output_close_slot(run.work, OvSlot::region);
   run.params.request.ListStorageCache = cache;
-  return ov_output_open_region_channel(run.work);
+  ov_output_open_region_channel(run.work);
 }
 
 // A single piece cannot be split further, so it gets the room of the memory cache.
-int32_t write_areas(SeamRun& run) {
-  if (const int32_t status = ov_structure_run(run.work, nullptr)) return status;
+void write_areas(SeamRun& run) {
+  ov_structure_run(run.work, nullptr);
   if (run.group.size() > 1 || !run.list_cache) return ov_output_write_areas(run.work);
-  if (const int32_t status = move_lists(run, run.list_cache)) return status;
-  if (const int32_t status = ov_output_write_areas(run.work)) return status;
-  return move_lists(run, nullptr);
+  move_lists(run, run.list_cache);
+  ov_output_write_areas(run.work);
+  move_lists(run, nullptr);
 }
 
 constexpr SeamKind kAreas = {.read = read_ring,
@@ -115,42 +112,41 @@ constexpr SeamKind kAreas = {.read = read_ring,
                              .reports_last_group = false};
 constexpr SeamKind kLines = {.read = read_line,
                              .open = ov_output_open_lines,
-                             .write = [](SeamRun& run) { return ov_output_write_lines(run.work); },
+                             .write = [](SeamRun& run) { ov_output_write_lines(run.work); },
                              .close = ov_output_close_lines,
                              .label = &OvLabels::line,
                              .reports_to_track_log = true};
-constexpr SeamKind kPoints = {
-    .read = read_point,
-    .open = ov_output_open_points,
-    .write = [](SeamRun& run) { return ov_output_write_points(run.work); },
-    .close = ov_output_close_points,
-    .label = &OvLabels::point,
-    .renews_limit_every = 100};
+constexpr SeamKind kPoints = {.read = read_point,
+                              .open = ov_output_open_points,
+                              .write = [](SeamRun& run) { ov_output_write_points(run.work); },
+                              .close = ov_output_close_points,
+                              .label = &OvLabels::point,
+                              .renews_limit_every = 100};
 
 // ---- Reports
 
-int32_t report(SeamRun& run) {
+void report(SeamRun& run) {
   const OverlayControlData& request = run.params.request;
   run.reported_total = run.done == run.total;
   if (run.track && run.kind.reports_to_track_log) {
-    const KN_StepProgressStreamHook hook = request.StepProgressStreamHook;
-    return hook ? hook(run.work.log, request.ProgressImage, 1, 2, run.done, run.total) : 0;
+    if (const KN_StepProgressStreamHook hook = request.StepProgressStreamHook)
+      ov_check(hook(run.work.log, request.ProgressImage, 1, 2, run.done, run.total));
+  } else if (const KN_StepProgressHook hook = request.StepProgressHook) {
+    ov_check(hook(request.ProgressImage, 1, 2, run.done, run.total));
   }
-  const KN_StepProgressHook hook = request.StepProgressHook;
-  return hook ? hook(request.ProgressImage, 1, 2, run.done, run.total) : 0;
 }
 
-int32_t count_group(SeamRun& run) {
+void count_group(SeamRun& run) {
   ++run.done;
   ++run.sizes[std::min(run.group.size(), run.sizes.size()) - 1];
   const bool is_last = run.done == run.total && (!run.track || run.kind.reports_last_group);
-  return is_last || run.done % kReportEvery == 0 ? report(run) : 0;
+  if (is_last || run.done % kReportEvery == 0) report(run);
 }
 
-int32_t report_end(SeamRun& run) {
+void report_end(SeamRun& run) {
   const bool is_due = run.track && run.kind.reports_to_track_log &&
                       !(run.kind.reports_last_group && run.reported_total);
-  return is_due ? report(run) : 0;
+  if (is_due) report(run);
 }
 
 void print_summary(FILE* stream, const GroupSizes& sizes) {
@@ -176,136 +172,130 @@ void print_summary(FILE* stream, const GroupSizes& sizes) {
 // ---- One group
 
 // The records of the next key; none at the end of the file.
-int32_t read_group(SeamRun& run) {
+void read_group(SeamRun& run) {
   run.group.clear();
   int32_t words;
   for (int32_t n = run.first_record; KN_Channel_Seek_Record(run.cache(), run.file, n, words) == 1;
        ++n) {
     KN_SeamPieceRecord piece;
-    if (KN_Channel_Read(run.cache(), 1, kSeamRecordWords, &piece) != 1) return OV_SEAM_FILE_READ;
+    if (KN_Channel_Read(run.cache(), 1, kSeamRecordWords, &piece) != 1) throw OV_SEAM_FILE_READ;
     if (!run.group.empty() && piece.key != run.group.front().key) break;
     run.group.push_back(piece);
   }
-  return 0;
 }
 
 // Starting the accounting anew measures the machine's memory, which takes longer than most groups.
-int32_t load_group(SeamRun& run) {
+void load_group(SeamRun& run) {
   KN_PoolSet_Release(run.work.pools);
   const int32_t every = run.kind.renews_limit_every;
   if (every && run.done > 0 && run.done % every == 0) ov_start_pools(run.work);
-  if (const int32_t status = ov_input_init_store(run.work)) return status;
+  ov_input_init_store(run.work);
   for (const KN_SeamPieceRecord& piece : run.group)
-    for (int32_t part = 0; part < piece.part_count; ++part)
-      if (const int32_t status = run.kind.read(run, piece, part)) return status;
-  return 0;
+    for (int32_t part = 0; part < piece.part_count; ++part) run.kind.read(run, piece, part);
 }
 
-int32_t make_planar(SeamRun& run) {
+void make_planar(SeamRun& run) {
   ov_ugrid_size(run.work);
-  return ov_crack_cluster(run.work, {.repels = false});
+  ov_crack_cluster(run.work, {.repels = false});
 }
 
-// Nothing for segments that cross.
-std::optional<int32_t> try_classify(OvWorkArea& work) {
+// False for segments that cross.
+bool try_classify(OvWorkArea& work) {
   try {
-    return ov_classify_run(work);
+    ov_classify_run(work);
+    return true;
   } catch (const KN_RunEnd& end) {
     if (end.status != OV_STORE_CONTRADICTION) throw;
-    return {};
+    return false;
   }
 }
 
 // In a dense spot the last cut can move a segment over another one. One such spot is no reason to
 // fail: its pieces are cut once more, and if that is in vain they stay as the tiles gave them.
-int32_t classify(SeamRun& run) {
+void classify(SeamRun& run) {
   constexpr int32_t kMostPasses = 10;
-  if (const auto status = try_classify(run.work)) return *status;
+  if (try_classify(run.work)) return;
 
-  if (const int32_t status = load_group(run)) return status;
-  if (const int32_t status = make_planar(run)) return status;
+  load_group(run);
+  make_planar(run);
   for (int32_t pass = 0; pass < kMostPasses && ov_crack_crossings(run.work); ++pass) {
   }
-  if (const auto status = try_classify(run.work)) return *status;
+  if (try_classify(run.work)) return;
 
   if (run.kind.repeats_groups)
-    return run.group.size() > 1 ? OV_OUTPUT_SPLIT : OV_STORE_CONTRADICTION;
-  const int32_t status = load_group(run);
+    throw run.group.size() > 1 ? OV_OUTPUT_SPLIT : OV_STORE_CONTRADICTION;
+  load_group(run);
   run.work.store.rules.select_all = true;
-  return status;
 }
 
-int32_t dissolve_group(SeamRun& run) {
-  if (const int32_t status = load_group(run)) return status;
-  if (const int32_t status = count_group(run)) return status;
-  if (run.group.size() > 1)
-    if (const int32_t status = make_planar(run)) return status;
-  if (const int32_t status = classify(run)) return status;
+void dissolve_group(SeamRun& run) {
+  load_group(run);
+  count_group(run);
+  if (run.group.size() > 1) make_planar(run);
+  classify(run);
   run.work.labels.*run.kind.label = run.group.front().key;
-  return run.kind.write(run);
+  run.kind.write(run);
 }
 
 // Pieces that are narrower than the tolerance may still make an area together.
-int32_t dissolve_without_tolerance(SeamRun& run) {
-  OvParamBlock& params = run.params;
-  const double tolerance = params.xy_used;
-  params.xy_requested = params.xy_used = 0;
+void dissolve_without_tolerance(SeamRun& run) {
+  const KN_LentValue requested(run.params.xy_requested, 0.0), used(run.params.xy_used, 0.0);
   --run.done;
-  const int32_t status = dissolve_group(run);
-  params.xy_requested = params.xy_used = tolerance;
-  return status;
+  dissolve_group(run);
+}
+
+// False for a group that gives too much.
+bool dissolve(SeamRun& run) {
+  const bool repeats = run.kind.repeats_groups;
+  try {
+    dissolve_group(run);
+    if (repeats && run.work.polygons.count == 0) dissolve_without_tolerance(run);
+    return true;
+  } catch (const OvprocStatEnum status) {
+    if (!repeats || status != OV_OUTPUT_SPLIT || run.group.size() == 1) throw;
+    return false;
+  }
 }
 
 // Makes a group of each piece. What was written under the old key then belongs to no group.
-int32_t split_group(SeamRun& run) {
+void split_group(SeamRun& run) {
   for (int32_t n = run.first_record; KN_SeamPieceRecord piece : run.group) {
     piece.key = run.params.request.LargestSeamGroup + ++run.new_keys;
     piece.count = 1;
     if (KN_Channel_Begin_Record(run.cache(), run.file, n++, kSeamRecordWords) != 1 ||
         KN_Channel_Write(run.cache(), 1, kSeamRecordWords, &piece) != 1)
-      return OV_SEAM_FILE_WRITE;
+      throw OV_SEAM_FILE_WRITE;
   }
   --run.done;
   run.total += static_cast<int32_t>(run.group.size()) - 1;
-  return 0;
 }
 
 // ---- The run
 
-int32_t walk(SeamRun& run) {
-  for (;;) {
-    if (const int32_t status = read_group(run)) return status;
-    if (run.group.empty()) return 0;
-    const bool repeats = run.kind.repeats_groups;
-    int32_t status = dissolve_group(run);
-    if (repeats && !status && run.work.polygons.count == 0)
-      status = dissolve_without_tolerance(run);
-    if (repeats && status == OV_OUTPUT_SPLIT && run.group.size() > 1)
-      status = split_group(run);
-    else
+void walk(SeamRun& run) {
+  for (read_group(run); !run.group.empty(); read_group(run)) {
+    if (dissolve(run))
       run.first_record += static_cast<int32_t>(run.group.size());
-    if (status) return status;
+    else
+      split_group(run);
   }
 }
 
-int32_t prepare(SeamRun& run, const OverlayControlData& request) {
+void prepare(SeamRun& run, const OverlayControlData& request) {
   OvWorkArea& work = run.work;
-  if (const int32_t status = Ovproc_Load_Control(&request, run.params)) return status;
+  Ovproc_Load_Control(&request, run.params);
   run.params.log_run = false;
   run.list_cache = std::exchange(run.params.request.ListStorageCache, nullptr);
 
-  OvTableHeader header;
-  if (const int32_t status = ov_output_open_channel(work, kSeamSuffix, OV_SEAM_FILE_OPEN, run.file))
-    return status;
-  if (const int32_t status = ov_input_open_table(work, request.InputFile[0], run.table, header))
-    return status;
-  if (const int32_t status = run.kind.open(work)) return status;
+  run.file = ov_output_open_channel(work, kSeamSuffix, OV_SEAM_FILE_OPEN);
+  run.table = ov_input_open_table(work, request.InputFile[0]).channel;
+  run.kind.open(work);
   ov_start_pools(work);
   ov_yskip_init_levels(work);
-  if (const int32_t status = ov_input_coordinate_conversion(work)) return status;
-  if (run.params.no_features) return 0;
-  if (const int32_t status = ov_input_read_extents(work)) return status;
-  return ov_input_check_sources(run.params);
+  ov_input_coordinate_conversion(work);
+  if (run.params.no_features) return;
+  ov_input_read_extents(work);
+  ov_input_check_sources(run.params);
 }
 
 const SeamKind& kind_of(const OverlayControlData& request) {
@@ -323,15 +313,13 @@ int32_t Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t tr
       KN_Log_Section(work.log, "DISSOLVING TILE BOUNDARIES");
     }
     SeamRun run{work, *work.params, kind_of(request), track, groups};
-    if (const int32_t status = prepare(run, request)) return status;
-    if (!run.params.no_features)
-      if (const int32_t status = walk(run)) return status;
-    if (const int32_t status = report_end(run)) return status;
-    if (const int32_t status = run.kind.close(work)) return status;
+    prepare(run, request);
+    if (!run.params.no_features) walk(run);
+    report_end(run);
+    run.kind.close(work);
     if (KN_Log_Enabled()) {
       if (!track) print_summary(stdout, run.sizes);
       print_summary(work.log, run.sizes);
     }
-    return 0;
   });
 }

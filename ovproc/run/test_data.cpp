@@ -26,30 +26,26 @@ class TestData {
  public:
   explicit TestData(OvWorkArea& work) : work_(work) {}
 
-  int32_t open();
-  int32_t write_line(int32_t number, int32_t most_vertices);
-  int32_t write_point(int32_t number);
+  void open();
+  void write_line(int32_t number, int32_t most_vertices);
+  void write_point(int32_t number);
 
  private:
   double draw() { return random_.small() / 32767.0; }  // 0 to 1
   Position draw_position();
   Position draw_between(const Position& a, const Position& b, int32_t round);
   Line draw_line(int32_t most_vertices);
-  int32_t to_grid(const Position& position, OvPoint& at) const;
+  OvPoint to_grid(const Position& position) const;
 
   OvWorkArea& work_;
   RandomGenerator random_;
   KN_Mbr extent_{};
 };
 
-int32_t TestData::open() {
-  if (const int32_t status = ov_input_coordinate_conversion(work_)) return status;
-  int32_t channel;
-  OvTableHeader header;
-  const int32_t status =
-      ov_input_open_table(work_, work_.params->layers[0].source, channel, header);
+void TestData::open() {
+  ov_input_coordinate_conversion(work_);
+  const auto [channel, header] = ov_input_open_table(work_, work_.params->layers[0].source);
   extent_ = header.extent;
-  return status;
 }
 
 Position TestData::draw_position() {
@@ -87,42 +83,38 @@ Line TestData::draw_line(int32_t most_vertices) {
   return line;
 }
 
-int32_t TestData::to_grid(const Position& position, OvPoint& at) const {
+OvPoint TestData::to_grid(const Position& position) const {
   const OvCoordConversion& c = work_.frame.mapping;
-  at = {ov_coord_x_to_grid(c, position.x), ov_coord_y_to_grid(c, position.y)};
-  return ov_coord_check_range(work_.frame, at);
+  const OvPoint at{ov_coord_x_to_grid(c, position.x), ov_coord_y_to_grid(c, position.y)};
+  ov_coord_check_range(work_.frame, at);
+  return at;
 }
 
-int32_t TestData::write_line(int32_t number, int32_t most_vertices) {
+void TestData::write_line(int32_t number, int32_t most_vertices) {
   for (const Position& position : draw_line(most_vertices)) {
-    OvOutputVertex vertex;
-    if (const int32_t status = to_grid(position, vertex.at)) return status;
-    if (const int32_t status = ov_output_line_add_vertex(work_, vertex, 0)) return status;
+    ov_output_line_add_vertex(work_, {.at = to_grid(position)}, 0);
   }
-  if (const int32_t status = ov_output_write_record(work_, OvSlot::line)) return status;
-  return ov_output_write_arf(work_, number, 1, number);
+  ov_output_write_record(work_, OvSlot::line);
+  ov_output_write_arf(work_, number, 1, number);
 }
 
-int32_t TestData::write_point(int32_t number) {
-  OvPoint at;
-  if (const int32_t status = to_grid(draw_position(), at)) return status;
-  if (const int32_t status = ov_output_write_point_record(work_, at, nullptr)) return status;
-  return ov_output_write_nrf(work_, number, 1, number);
+void TestData::write_point(int32_t number) {
+  ov_output_write_point_record(work_, to_grid(draw_position()), nullptr);
+  ov_output_write_nrf(work_, number, 1, number);
 }
 
-using Sinks = int32_t (*)(OvWorkArea&);
+using Sinks = void (*)(OvWorkArea&);
 
 template <class WriteFeature>
 int32_t generate(const OverlayControlData& request, int32_t features, Sinks open, Sinks close,
                  WriteFeature write) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
-    if (const int32_t status = Ovproc_Load_Control(&request, *work.params)) return status;
+    Ovproc_Load_Control(&request, *work.params);
     TestData data(work);
-    if (const int32_t status = data.open()) return status;
-    if (const int32_t status = open(work)) return status;
-    for (int32_t number = 1; number <= features; ++number)
-      if (const int32_t status = write(data, number)) return status;
-    return close(work);
+    data.open();
+    open(work);
+    for (int32_t number = 1; number <= features; ++number) write(data, number);
+    close(work);
   });
 }
 
@@ -130,12 +122,11 @@ int32_t generate(const OverlayControlData& request, int32_t features, Sinks open
 
 int32_t Ovproc_Generate_Lines(const OverlayControlData& request, int32_t lines,
                               int32_t most_vertices) {
-  return generate(
-      request, lines, ov_output_open_lines, ov_output_close_lines,
-      [=](TestData& data, int32_t number) { return data.write_line(number, most_vertices); });
+  return generate(request, lines, ov_output_open_lines, ov_output_close_lines,
+                  [=](TestData& data, int32_t number) { data.write_line(number, most_vertices); });
 }
 
 int32_t Ovproc_Generate_Points(const OverlayControlData& request, int32_t points) {
   return generate(request, points, ov_output_open_points, ov_output_close_points,
-                  [](TestData& data, int32_t number) { return data.write_point(number); });
+                  [](TestData& data, int32_t number) { data.write_point(number); });
 }

@@ -96,21 +96,21 @@ class FaceBuilder {
   int32_t run();
 
  private:
-  int32_t pass_vertex(OvHalvesAtPoint& halves);
-  int32_t number_node(const OvHalvesAtPoint& halves);
+  void pass_vertex(OvHalvesAtPoint& halves);
+  void number_node(const OvHalvesAtPoint& halves);
   void link_rings(const OvHalvesAtPoint& halves);
   void give_arc(OvHalfSegment& half, int32_t left_polygon, int32_t right_polygon);
 
-  int32_t go_on();
+  void go_on();
   void cut_strip();
   void replace_in_sweep();
   void begin_between();
   OvStrip& begin_strip(OvHalfSegment& left, OvHalfSegment& right);
-  int32_t end_strip(OvStrip& strip);
+  void end_strip(OvStrip& strip);
 
-  int32_t close_face(OvStrip& last);
+  void close_face(OvStrip& last);
   void take_rings(OvStrip::Side& first);
-  int32_t label_rings(int32_t polygon, bool& selected);
+  bool label_rings(int32_t polygon);
 
   OvWorkArea& work_;
   const OvNodeSink node_;
@@ -143,11 +143,7 @@ int32_t FaceBuilder::run() {
   ov_sweep_insert(work_, sweep_, right);
   begin_strip(*left, *right);
 
-  int32_t status = 0;
-  ov_for_each_point(work_, [&](OvHalvesAtPoint& halves) {
-    if (!status) status = pass_vertex(halves);
-  });
-  if (status) return status;
+  ov_for_each_point(work_, [this](OvHalvesAtPoint& halves) { pass_vertex(halves); });
 
   // What stays open is the outside. Its first ring is the frame.
   take_rings(strip_right_of(*left).down);
@@ -156,7 +152,7 @@ int32_t FaceBuilder::run() {
   return 0;
 }
 
-int32_t FaceBuilder::pass_vertex(OvHalvesAtPoint& halves) {
+void FaceBuilder::pass_vertex(OvHalvesAtPoint& halves) {
   ending_.clear();
   beginning_.clear();
   for (OvHalfSegment* half : halves) {
@@ -168,31 +164,30 @@ int32_t FaceBuilder::pass_vertex(OvHalvesAtPoint& halves) {
   }
   halves.assign(ending_.begin(), ending_.end());
   halves.insert(halves.end(), beginning_.rbegin(), beginning_.rend());
-  if (halves.empty()) return 0;
+  if (halves.empty()) return;
 
-  if (const int32_t status = number_node(halves)) return status;
+  number_node(halves);
   for (OvHalfSegment* half : beginning_) give_arc(*half, outside_, outside_);
   link_rings(halves);
   if (!ending_.empty()) return go_on();
   cut_strip();
-  return 0;
 }
 
 // A vertex is a node where three segments meet, or where the input has a point.
-int32_t FaceBuilder::number_node(const OvHalvesAtPoint& halves) {
+void FaceBuilder::number_node(const OvHalvesAtPoint& halves) {
   OvVertex& vertex = *halves.front()->vertex;
-  if (vertex.number <= 0) return 0;
+  if (vertex.number <= 0) return;
   if (halves.size() < 3) {
-    if (!vertex.classes || vertex.classes->empty()) return 0;
+    if (!vertex.classes || vertex.classes->empty()) return;
     const OvClassEntry& entry = *vertex.classes->first;
     const OvParamBlock& params = *work_.params;
     const bool lone_point = !entry.next && params.code_is(OV_OP_LABEL_COVERAGE) &&
                             params.layers[ov_key_layer(entry.key) - 1].type == OvKind::point;
-    if (lone_point) return 0;
+    if (lone_point) return;
   }
   const int32_t number = ++work_.numbers.nodes;
   vertex.number = -number;
-  return node_ ? node_(work_, number, vertex) : 0;
+  if (node_) node_(work_, number, vertex);
 }
 
 // The halves come in the order in which they surround the vertex. The ring that arrives along one
@@ -214,21 +209,20 @@ void FaceBuilder::give_arc(OvHalfSegment& half, int32_t left_polygon, int32_t ri
 }
 
 // Segments end here, and others may begin.
-int32_t FaceBuilder::go_on() {
+void FaceBuilder::go_on() {
   check_neighbours(ending_);
   OvHalfSegment& left = *ov_sweep_left(ending_.front()->segment()->sweep)->half;
   OvHalfSegment& right = *ov_sweep_right(ending_.back()->segment()->sweep)->half;
   OvStrip& on_left = strip_right_of(left);
   OvStrip& on_right = strip_right_of(*ending_.back());
-  for (std::size_t i = 1; i < ending_.size(); ++i)
-    if (const int32_t status = end_strip(strip_right_of(*ending_[i - 1]))) return status;
+  for (std::size_t i = 1; i < ending_.size(); ++i) end_strip(strip_right_of(*ending_[i - 1]));
   replace_in_sweep();
 
   if (!beginning_.empty()) {
     on_left.down.start = beginning_.front()->partner();
     beginning_.back()->segment()->arc->strip = &on_right;
     begin_between();
-    return 0;
+    return;
   }
   OvStrip& joined = begin_strip(left, right);
   on_left.up.next = &joined.up;
@@ -236,7 +230,6 @@ int32_t FaceBuilder::go_on() {
   joined.down.next = &on_right.down;
   unite(joined, on_left, 0);
   unite(joined, on_right, 2);
-  return 0;
 }
 
 // Segments begin inside a face.
@@ -290,23 +283,20 @@ OvStrip& FaceBuilder::begin_strip(OvHalfSegment& left, OvHalfSegment& right) {
   return *strip;
 }
 
-int32_t FaceBuilder::end_strip(OvStrip& strip) {
-  return --face_of(strip).open == 0 ? close_face(strip) : 0;
+void FaceBuilder::end_strip(OvStrip& strip) {
+  if (--face_of(strip).open == 0) close_face(strip);
 }
 
-int32_t FaceBuilder::close_face(OvStrip& last) {
+void FaceBuilder::close_face(OvStrip& last) {
   take_rings(last.down);
   OvPolygons& polygons = work_.polygons;
-  bool selected;
-  if (const int32_t status = label_rings(last_polygon_ + 1, selected)) return status;
-  if (!selected) {
+  if (!label_rings(last_polygon_ + 1)) {
     ++polygons.voids;
-    return 0;
+    return;
   }
   ++polygons.count;
   ++last_polygon_;
   for (OvHalfSegment* start : starts_) polygons.rings.push_back({start, last_polygon_});
-  return 0;
 }
 
 // Finds the rings of a face, the one at hand first, and gives the face's strips back. The others
@@ -336,21 +326,21 @@ void FaceBuilder::take_rings(OvStrip::Side& first) {
   for (OvStrip* strip : passed_) ov_give_back(work_.pools, OV_POOL_FACE, strip);
 }
 
-int32_t FaceBuilder::label_rings(int32_t polygon, bool& selected) {
-  selected = is_selected_beside(*starts_.front());
+bool FaceBuilder::label_rings(int32_t polygon) {
+  const bool selected = is_selected_beside(*starts_.front());
   for (OvHalfSegment* const start : starts_) {
     OvHalfSegment* half = start;
     do {
-      if (is_selected_beside(*half) != selected) return OV_FACE_SIDES;
+      if (is_selected_beside(*half) != selected) throw OV_FACE_SIDES;
       if (selected) polygon_beside(*half) = polygon;
       half = ov_ring_next(half);
     } while (half != start);
   }
-  return 0;
+  return selected;
 }
 
 }  // namespace
 
-int32_t ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node) {
-  return FaceBuilder(work, node).run();
+void ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node) {
+  ov_check(FaceBuilder(work, node).run());
 }

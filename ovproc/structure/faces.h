@@ -12,4 +12,4 @@ inline bool ov_bounds_faces(const OvHalfSegment& half) {
 
 // Fills OvWorkArea::polygons and the arcs of the selected segments, and numbers the nodes that are
 // not numbered yet. 0, OV_FACE_SIDES, or the status of the sink.
-int32_t ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node);
+void ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node);

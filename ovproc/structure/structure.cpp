@@ -66,21 +66,21 @@ void hang_singularities(OvWorkArea& work) {
 
 }  // namespace
 
-int32_t ov_structure_run(OvWorkArea& work, OvNodeSink node) {
+void ov_structure_run(OvWorkArea& work, OvNodeSink node) {
   if (ov_logging(work)) {
     KN_Log_Print(work.log, "\n");
     KN_Log_Section(work.log, "STRUCTURING");
     KN_Log_Print(work.log, "\n");
   }
   work.numbers.nodes = 0;
-  if (const int32_t status = ov_structure_build_polygons(work, node)) return status;
+  ov_structure_build_polygons(work, node);
   if (ov_logging(work))
     KN_Log_Print(work.log, "  Polygons: %d\n",
                  work.polygons.count + ov_outside_is_polygon(*work.params));
 
   const bool merges = merges_areas(work);
   if (merges) hang_singularities(work);
-  if (!(merges || removes_singularities(*work.params)) || !remove_singularities(work)) return 0;
+  if (!(merges || removes_singularities(*work.params)) || !remove_singularities(work)) return;
   if (ov_logging(work)) KN_Log_Print(work.log, "  Singularities removed\n");
   // The same polygons get the same numbers, but their rings have changed.
   return ov_structure_build_polygons(work, node);
@@ -114,9 +114,9 @@ void ov_structure_label_unselected(OvWorkArea& work) {
   ov_sweep_free_list(work, sweep);
 }
 
-int32_t ov_structure_report_polygon_pairs(OvWorkArea& work) {
+void ov_structure_report_polygon_pairs(OvWorkArea& work) {
   const OverlayControlData& request = work.params->request;
-  if (!request.NestingMap || !request.NestingLevelHook) return 0;
+  if (!request.NestingMap || !request.NestingLevelHook) return;
   int32_t unused = 0;
   for_each_segment(work, [&](const OvSegmentRecord& segment) {
     if (!segment.selected() || !segment.arc) return;
@@ -125,5 +125,4 @@ int32_t ov_structure_report_polygon_pairs(OvWorkArea& work) {
                              segment.selected_right ? segment.arc->right_polygon : 0, &unused);
   });
   request.NestingLevelHook(work.params, OV_NESTING_PROPAGATE, 0, 0, &unused);
-  return 0;
 }

@@ -8,9 +8,9 @@
 #include "ovproc/base/work_area.h"
 
 // Numbers polygons and nodes, then removes boundaries with one polygon on both sides where the run
-// asks for it. `node` is told of every node that is numbered; it may be null. 0 or a status.
-using OvNodeSink = int32_t (*)(OvWorkArea& work, int32_t node, const OvVertex& vertex);
-int32_t ov_structure_run(OvWorkArea& work, OvNodeSink node);
+// asks for it. `node` is told of every node that is numbered; it may be null.
+using OvNodeSink = void (*)(OvWorkArea& work, int32_t node, const OvVertex& vertex);
+void ov_structure_run(OvWorkArea& work, OvNodeSink node);
 
 // Where no ring is needed or wanted, what lies outside all polygons is polygon 1.
 inline bool ov_outside_is_polygon(const OvParamBlock& params) {
@@ -27,4 +27,4 @@ inline OvHalfSegment* ov_ring_next(const OvHalfSegment* half) {
 void ov_structure_label_unselected(OvWorkArea& work);
 
 // Reports every segment's pair of polygons to the request's nesting map.
-int32_t ov_structure_report_polygon_pairs(OvWorkArea& work);
+void ov_structure_report_polygon_pairs(OvWorkArea& work);

@@ -70,14 +70,15 @@ class Phase {
                          std::ranges::count(rule_types(), KN_RULE_LINE_WITHOUT_LOOPS)),
         pairs_(ov_tripleset_new(work)) {}
 
-  int32_t run() {
-    const int32_t status = mode_ == OV_STEP_INTEGRATION      ? check_faces()
-                           : mode_ == OV_STEP_LINES_IN_AREAS ? check_lines_in_areas()
-                                                             : check_elements();
-    if (status) return status;
-    const int32_t written = write_pairs();
+  void run() {
+    if (mode_ == OV_STEP_INTEGRATION)
+      check_faces();
+    else if (mode_ == OV_STEP_LINES_IN_AREAS)
+      check_lines_in_areas();
+    else
+      check_elements();
+    write_pairs();
     ov_tripleset_free(work_, pairs_);
-    return written;
   }
 
  private:
@@ -91,15 +92,13 @@ class Phase {
     return places;
   }
 
-  int32_t offer(int32_t rule, OvRuleElement element, OvClassList* a, OvClassList* b = nullptr) {
-    return request_.RuleCheckHook(&work_, rule, element, a, &answer_, b, pairs_);
+  void offer(int32_t rule, OvRuleElement element, OvClassList* a, OvClassList* b = nullptr) {
+    ov_check(request_.RuleCheckHook(&work_, rule, element, a, &answer_, b, pairs_));
   }
 
-  int32_t offer_all(std::span<const int32_t> rules, OvRuleElement element, OvClassList* a,
-                    OvClassList* b = nullptr) {
-    for (const int32_t rule : rules)
-      if (const int32_t status = offer(rule, element, a, b)) return status;
-    return 0;
+  void offer_all(std::span<const int32_t> rules, OvRuleElement element, OvClassList* a,
+                 OvClassList* b = nullptr) {
+    for (const int32_t rule : rules) offer(rule, element, a, b);
   }
 
   void replace_by_answer(OvClassList*& list) {
@@ -112,75 +111,70 @@ class Phase {
   // ---- Walks
 
   template <class Visit>
-  int32_t each_segment(Visit visit) {
+  void each_segment(Visit visit) {
     for (OvHalfSegment* half = ov_yskip_first_inside(work_); !half->end_mark;
          half = ov_yskip_next(work_, half)) {
       if (!half->is_first()) continue;
-      if (const int32_t status = visit(*half)) return status;
+      visit(*half);
     }
-    return 0;
   }
 
   // Neighbours with equal lists share their record, which is visited once.
   template <class Wanted, class Visit>
-  int32_t each_class_record(Wanted wanted, Visit visit) {
+  void each_class_record(Wanted wanted, Visit visit) {
     std::vector<OvClassRecord*> visited;
-    const int32_t status = each_segment([&](OvHalfSegment& half) {
+    each_segment([&](OvHalfSegment& half) {
       OvClassRecord& classes = *half.segment()->classes;
-      if (!wanted(half) || std::exchange(classes.visited, true)) return 0;
+      if (!wanted(half) || std::exchange(classes.visited, true)) return;
       visited.push_back(&classes);
-      return visit(classes);
+      visit(classes);
     });
     for (OvClassRecord* classes : visited) classes->visited = false;
-    return status;
   }
 
   // ---- The integration
 
   // Every face lies right of some segment. The regions of errors are built only if their layer
   // counts as many features.
-  int32_t check_faces() {
-    if (at_segments_.empty()) return 0;
+  void check_faces() {
+    if (at_segments_.empty()) return;
     const auto bounds_a_face = [](const OvHalfSegment& half) {
       const OvSegmentRecord& segment = *half.segment();
       return segment.selected() && half.vertex->serial == 0;
     };
-    return each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
-      if (const int32_t status = offer_all(at_segments_, OV_AT_FACE, &classes.right)) return status;
+    each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
+      offer_all(at_segments_, OV_AT_FACE, &classes.right);
       for (const OvClassEntry* error = answer_.first; error; error = error->next) {
         int32_t& highest = work_.params->layers[ov_key_layer(error->key) - 1].features;
         highest = std::max(highest, ov_key_feature(error->key));
         ov_classlist_insert(pools_, classes.right, error->key);
       }
       ov_classlist_clear(pools_, answer_);
-      return 0;
     });
   }
 
   // ---- Steps 1 and 2
 
   // The output takes every key that is left for the number of an error, so no list is spared.
-  int32_t check_elements() {
+  void check_elements() {
     const auto prepare = [&](OvHalfSegment& half) {
       OvSegmentRecord& segment = *half.segment();
       segment.selected_left = true;  // the classification may have judged by areas alone
-      if (!segment.classes->self) return 0;
+      if (!segment.classes->self) return;
       direct(segment);
       if (counts_segments_)
         ov_classlist_copy_renumber(pools_, *segment.classes->self, renumbered_[&segment]);
-      return 0;
     };
     each_segment(prepare);
-    if (const int32_t status =
-            each_class_record([](const OvHalfSegment&) { return true; },
-                              [&](OvClassRecord& classes) { return check_segment(classes); }))
-      return status;
-    return ov_output_each_vertex(work_, ov_walk_all, [&](OvVertex& vertex, OvHalves halves) {
-      if (!vertex.classes) return 0;
-      const int32_t status =
-          mode_ == OV_STEP_LINES ? check_line_vertex(vertex, halves) : check_point(vertex, halves);
+    each_class_record([](const OvHalfSegment&) { return true; },
+                      [&](OvClassRecord& classes) { check_segment(classes); });
+    ov_output_each_vertex(work_, ov_walk_all, [&](OvVertex& vertex, OvHalves halves) {
+      if (!vertex.classes) return;
+      if (mode_ == OV_STEP_LINES)
+        check_line_vertex(vertex, halves);
+      else
+        check_point(vertex, halves);
       replace_by_answer(vertex.classes);
-      return status;
     });
   }
 
@@ -197,19 +191,18 @@ class Phase {
         lowest < 0 && work_.params->layers[number(lowest).first - 1].type == OvKind::line;
   }
 
-  int32_t check_segment(OvClassRecord& classes) {
+  void check_segment(OvClassRecord& classes) {
     for (const int32_t rule : at_segments_) {
-      const int32_t status = request_.RuleType[rule] == KN_RULE_AREAS_SEAMLESS
-                                 ? offer(rule, OV_AT_SEGMENT, &classes.left, &classes.right)
-                                 : offer(rule, OV_AT_SEGMENT, classes.self);
-      if (status) return status;
+      if (request_.RuleType[rule] == KN_RULE_AREAS_SEAMLESS)
+        offer(rule, OV_AT_SEGMENT, &classes.left, &classes.right);
+      else
+        offer(rule, OV_AT_SEGMENT, classes.self);
     }
     replace_by_answer(classes.self);
-    return 0;
   }
 
-  int32_t check_line_vertex(OvVertex& vertex, OvHalves halves) {
-    if (at_vertices_.empty()) return 0;
+  void check_line_vertex(OvVertex& vertex, OvHalves halves) {
+    if (at_vertices_.empty()) return;
     OvClassList errors{}, segments{};
     for (const OvHalfSegment* half : halves) {
       OvSegmentRecord& segment = *half->segment();
@@ -224,17 +217,15 @@ class Phase {
     }
     for (const int32_t rule : at_vertices_) {
       if (request_.RuleType[rule] == KN_RULE_LINE_WITHOUT_LOOPS)
-        if (const int32_t status = offer(rule, OV_AT_COUNTED_VERTEX, vertex.classes, &segments))
-          return status;
-      if (const int32_t status = offer(rule, OV_AT_VERTEX, vertex.classes, &errors)) return status;
+        offer(rule, OV_AT_COUNTED_VERTEX, vertex.classes, &segments);
+      offer(rule, OV_AT_VERTEX, vertex.classes, &errors);
     }
     ov_classlist_clear(pools_, errors);
     ov_classlist_clear(pools_, segments);
-    return 0;
   }
 
   // Only points ask what lies around them.
-  int32_t check_point(OvVertex& vertex, OvHalves halves) {
+  void check_point(OvVertex& vertex, OvHalves halves) {
     const OvClassEntry* point = vertex.classes->first;
     while (point && !ov_key_is(work_, point->key, OvKind::point)) point = point->next;
     OvClassList around{};
@@ -246,42 +237,38 @@ class Phase {
         if (ov_key_is(work_, entry->key, OvKind::area))
           ov_classlist_insert(pools_, around, ov_key_abs(entry->key));
     }
-    const int32_t status = offer_all(at_vertices_, OV_AT_VERTEX, vertex.classes, &around);
+    offer_all(at_vertices_, OV_AT_VERTEX, vertex.classes, &around);
     ov_classlist_clear(pools_, around);
-    return status;
   }
 
   // ---- Step 3
 
   // Here each line has segments of its own, between vertices with serials. Upright lines are
   // points.
-  int32_t check_lines_in_areas() {
+  void check_lines_in_areas() {
     const auto at_vertex = [&](OvVertex& vertex, OvHalves halves) {
-      return vertex.classes ? check_point(vertex, halves) : 0;
+      if (vertex.classes) check_point(vertex, halves);
     };
-    if (const int32_t status = ov_output_each_vertex(work_, ov_walk_all, at_vertex)) return status;
-    return each_segment([&](OvHalfSegment& half) {
-      if (half.vertex->serial == 0) return 0;
+    ov_output_each_vertex(work_, ov_walk_all, at_vertex);
+    each_segment([&](OvHalfSegment& half) {
+      if (half.vertex->serial == 0) return;
       OvHalfSegment* const only[] = {&half};
       OvClassList beside{};
       ov_output_merge_sides(pools_, only, beside);
-      const int32_t status =
-          offer_all(at_segments_, OV_AT_FACE, &beside, half.segment()->classes->self);
+      offer_all(at_segments_, OV_AT_FACE, &beside, half.segment()->classes->self);
       ov_classlist_clear(pools_, beside);
-      return status;
     });
   }
 
   // ---- Pairs
 
-  int32_t write_pairs() {
-    if (ov_tripleset_size(pairs_) == 0) return 0;
-    int32_t status = ov_output_open_binrel(work_);
+  void write_pairs() {
+    if (ov_tripleset_size(pairs_) == 0) return;
+    ov_output_open_binrel(work_);
     int32_t elements = 0;  // of the feature at hand
-    for (OvTriple* pair = ov_tripleset_first(pairs_); pair && !status;
-         pair = ov_tripleset_next(pair)) {
+    for (OvTriple* pair = ov_tripleset_first(pairs_); pair; pair = ov_tripleset_next(pair)) {
       const auto write = [&](int32_t code, int32_t partner) {
-        status = ov_output_write_binrel(work_, code, pair->a, partner, pair->count);
+        ov_output_write_binrel(work_, code, pair->a, partner, pair->count);
       };
       if (mode_ == OV_STEP_LINES || mode_ == OV_STEP_POINTS) {
         if (pair->kind != OV_PAIR_COMMON_ENDS || pair->count >= 2) write(pair->kind, pair->b);
@@ -292,7 +279,6 @@ class Phase {
         write(mode_ == OV_STEP_INTEGRATION ? kAreaInArea : kLineInArea, pair->b);
       }
     }
-    return status;
   }
 
   OvWorkArea& work_;
@@ -315,16 +301,16 @@ void log_banner(const OvWorkArea& work) {
 
 }  // namespace
 
-int32_t ov_validate_run(OvWorkArea& work) {
+void ov_validate_run(OvWorkArea& work) {
   const OverlayControlData& request = work.params->request;
-  if (request.RuleTypeCount == 0) return 0;
+  if (request.RuleTypeCount == 0) return;
   log_banner(work);
   const bool is_step = work.params->markers.checks_elements;
   const int32_t mode = is_step ? request.ValidationMode : OV_STEP_INTEGRATION;
-  if (is_step && (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS)) return OV_VALIDATION_MODE;
+  if (is_step && (mode < OV_STEP_LINES || mode > OV_STEP_LINES_IN_AREAS)) throw OV_VALIDATION_MODE;
   const bool known =
       mode == OV_STEP_LINES_IN_AREAS ||
       std::all_of(request.RuleType, request.RuleType + request.RuleTypeCount, is_known);
-  if (!known || !request.RuleCheckHook) return OV_RULE_NOT_CHECKED;
-  return Phase(work, mode).run();
+  if (!known || !request.RuleCheckHook) throw OV_RULE_NOT_CHECKED;
+  Phase(work, mode).run();
 }

@@ -48,6 +48,6 @@ constexpr int32_t ov_pair_key(int32_t feature) {
   return 1 << kFeatureBits | feature;
 }
 
-// 0, what the check answers, OV_RELATION_CHANNEL, or OV_RULE_NOT_CHECKED for rules of no known type
-// or without a check.
-int32_t ov_validate_run(OvWorkArea& work);
+// Throws what the check answers, unless 0, OV_RELATION_CHANNEL, and OV_RULE_NOT_CHECKED for rules
+// of no known type or without a check.
+void ov_validate_run(OvWorkArea& work);

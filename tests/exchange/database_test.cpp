@@ -9,6 +9,7 @@
 #include "tests/exchange/exchange_fixture.h"
 #include "tests/support/database_server.h"
 #include "tests/support/dense_data.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ TEST_F(ConnectionFile, HasAKeywordAndAValueOnEachLine) {
   const std::string longest(255, 'x');
   KN_SpatialDbConnection read;
   const auto status = [&](const std::string& text) {
-    return KN_SpatialDb_Read_Connection_File(text_file("connection", text).c_str(), read);
+    const std::string file = text_file("connection", text);
+    return thrown_code([&] { KN_SpatialDb_Read_Connection_File(file.c_str(), read); });
   };
   ASSERT_EQ(status("SERVER one\r\nSERVER = '" + longest +
                    "'; more\r\nUSERNAME,a\tb\r\nCONFIG DEFAULTS\r\n\r\nPASSWORD late\n"),
@@ -48,7 +50,7 @@ TEST(GraphRow, UnitsFollowTheExtent) {
   for (const auto& [box, stored_units, units, status] : cases) {
     KN_GraphsRow row{"", "", box.xmin, box.ymin, box.xmax, box.ymax};
     row.xy_units = stored_units;
-    EXPECT_EQ(KN_SpatialDb_Compute_Units(row), status);
+    EXPECT_EQ(thrown_code([&] { KN_SpatialDb_Compute_Units(row); }), status);
     EXPECT_DOUBLE_EQ(row.xy_units, units);
   }
 }

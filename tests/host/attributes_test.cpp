@@ -4,6 +4,7 @@
 
 #include "host/attribute_record.h"
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

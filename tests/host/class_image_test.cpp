@@ -4,6 +4,7 @@
 #include "runtime/poll_interval.h"
 #include "runtime/ref_table.h"
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "tests/host/image_fixture.h"
 #include "tests/support/host_session.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "platform/random.h"
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

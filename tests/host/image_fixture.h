@@ -51,19 +51,6 @@ struct TestFeature : KN_Feature {
   std::vector<int32_t> blocks;
 };
 
-// The status that a call throws as a bare code or as a whole status; 0 when it throws nothing.
-template <class Call>
-int32_t thrown_code(Call&& call) {
-  try {
-    call();
-    return 0;
-  } catch (KN_STATUS code) {
-    return code;
-  } catch (const KN_Status& status) {
-    return status.code;
-  }
-}
-
 // Words to compare a record with: Words() << 3 << 1.5 has three of them.
 struct Words : std::vector<int32_t> {
   Words& operator<<(int32_t word) {

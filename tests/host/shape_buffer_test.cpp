@@ -1,6 +1,7 @@
 #include "host/shape_buffer.h"
 
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

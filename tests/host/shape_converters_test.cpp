@@ -3,6 +3,7 @@
 #include "host/part_index.h"
 #include "platform/random.h"
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

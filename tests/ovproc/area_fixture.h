@@ -15,6 +15,7 @@
 #include "runtime/unaligned.h"
 #include "tests/ovproc/empty_store.h"
 #include "tests/ovproc/output_fixture.h"
+#include "tests/support/thrown_code.h"
 
 constexpr OvClassKey key(int32_t layer, int32_t feature) {
   return (layer - 1) << kFeatureBits | feature;
@@ -98,15 +99,17 @@ class AreaRun : public OutputTest {
 
   int32_t classify(const std::string& selection) {
     params.selection[selection.copy(params.selection, sizeof params.selection - 1)] = '\0';
-    return ov_classify_run(work);
+    return thrown_code([&] { ov_classify_run(work); });
   }
 
   // From the classified store to the channels.
   int32_t structure_and_write() {
-    if (const int32_t status = ov_output_open_areas(work)) return status;
-    if (const int32_t status = ov_structure_run(work, ov_output_node_references)) return status;
-    if (const int32_t status = ov_output_write_areas(work)) return status;
-    return ov_output_close_areas(work);
+    return thrown_code([&] {
+      ov_output_open_areas(work);
+      ov_structure_run(work, ov_output_node_references);
+      ov_output_write_areas(work);
+      ov_output_close_areas(work);
+    });
   }
   int32_t run(const std::string& selection) {
     const int32_t status = classify(selection);

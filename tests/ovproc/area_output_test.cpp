@@ -159,7 +159,7 @@ TEST_F(AreaOutputTest, WritesTheTopologyAsTables) {
   add(1, 1, Rectangle{0, 0, 10, 10}.ring());
   add(1, 2, Rectangle{10, 0, 20, 10}.ring());
   ASSERT_EQ(run("{SEL 1}"), 0);
-  ASSERT_EQ(ov_output_put_in_place(work), 0);
+  ov_output_put_in_place(work);
   EXPECT_EQ(ov_table_rows(work), 10 + 6 + 3 + 17);
 
   const auto numbers = [&](const char* suffix) {
@@ -322,7 +322,7 @@ TEST_F(AreaOutputTest, FindsTheWindowOfAPreOverlay) {
 // Stands in for a coverage.
 struct Told {
   std::size_t room = 100;
-  int32_t answer = 1;
+  OvprocStatEnum failure{};  // of the vertex that fills an arc
   std::vector<OvPoint> arc;
   std::vector<std::vector<OvPoint>> arcs;
   std::vector<int32_t> chains, polygons;
@@ -333,15 +333,16 @@ class ForeignSinksTest : public AreaOutputTest {
  protected:
   ForeignSinksTest() {
     told = {};
-    ov_exchange.Coverage_Create_Area_Output = [](OvWorkArea&) { return 0; };
-    ov_exchange.Coverage_Close_Output = [](OvWorkArea&) { return 0; };
+    ov_exchange.Coverage_Create_Area_Output = [](OvWorkArea&) {};
+    ov_exchange.Coverage_Close_Output = [](OvWorkArea&) {};
     ov_exchange.Coverage_Arc_Add_Vertex = [](OvWorkArea&, const OvPoint& at) {
       told.arc.push_back(at);
-      return told.arc.size() < told.room ? 0 : told.answer;
+      if (told.arc.size() < told.room) return false;
+      ov_check(told.failure);
+      return true;
     };
     ov_exchange.Coverage_Write_Arc = [](OvWorkArea&, const OvArc&) {
       told.arcs.push_back(std::exchange(told.arc, {}));
-      return 0;
     };
     ov_exchange.Coverage_Polygon_Add_Vertex = [](OvWorkArea&, bool, const OvPoint&) {};
     ov_exchange.Coverage_Pal_Add_Entry = [](OvWorkArea&, int32_t chain, int32_t, int32_t) {
@@ -349,11 +350,8 @@ class ForeignSinksTest : public AreaOutputTest {
     };
     ov_exchange.Coverage_Write_Polygon = [](OvWorkArea&, int32_t polygon) {
       told.polygons.push_back(polygon);
-      return 0;
     };
-    ov_exchange.Coverage_Write_Polygon_Parentage = [](OvWorkArea&, int32_t, int32_t, int32_t) {
-      return 0;
-    };
+    ov_exchange.Coverage_Write_Polygon_Parentage = [](OvWorkArea&, int32_t, int32_t, int32_t) {};
     params.outputs.coverage = true;
     whole_edges = true;
   }
@@ -374,7 +372,7 @@ TEST_F(ForeignSinksTest, CutsChainsThatGrowTooLong) {
 
 TEST_F(ForeignSinksTest, PassesOnWhatASinkRefuses) {
   told.room = 2;
-  told.answer = 91;
+  told.failure = OvprocStatEnum{91};
   add(1, 1, Rectangle{0, 0, 9, 9}.ring());
   EXPECT_EQ(run("{SEL 1}"), 91);
 }

@@ -1,4 +1,5 @@
 #include "tests/ovproc/reader_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -25,13 +26,13 @@ class AreaReader : public ReaderTest {
   template <class Reader>
   std::vector<OvHalfSegment*> read(Reader reader) {
     start();
-    EXPECT_EQ(reader(work, 0), 0);
+    reader(work, 0);
     return segments();
   }
 
   int32_t read_region(std::vector<int32_t> records) {
     start();
-    return ov_input_read_region(work, channel, records);
+    return thrown_code([&] { ov_input_read_region(work, channel, records); });
   }
 
   OvHalfSegment* segment_between(const OvPoint& from, const OvPoint& to) {
@@ -108,7 +109,7 @@ TEST_F(AreaReader, WorkingCodes) {
     params.code = OvOpCode{c.code};
     params.layers[layer].features = 0;
     start();
-    ASSERT_EQ(ov_input_read_areas(work, layer), 0);
+    ov_input_read_areas(work, layer);
     EXPECT_EQ(params.layers[layer].features, c.counted);
     const OvClassKey feature = key(2, 7), listed = key(2, c.listed);
 
@@ -132,7 +133,7 @@ TEST_F(AreaReader, WorkingCodes) {
   params.code = OV_OP_SELECT;
   params.markers.per_feature = params.markers.depth_count = true;
   start();
-  ASSERT_EQ(ov_input_read_areas(work, layer), 0);
+  ov_input_read_areas(work, layer);
   EXPECT_EQ(keys(vertex_at({10, 10})->classes), Keys{key(2, 7)});
   EXPECT_EQ(classes_between({0, 0}, {0, 10}).right_mask, 1u);
   EXPECT_EQ(classes_between({0, 0}, {0, 10}).left_mask, 0u);
@@ -224,11 +225,11 @@ TEST_F(AreaReader, RankRisesWithinTheWindow) {
 
 TEST_F(AreaReader, Refusals) {
   const auto status_of = [&](const TestRecord& record) {
-    return ov_input_read_areas(work, add_layer(kImage, {record}));
+    return thrown_code([&] { ov_input_read_areas(work, add_layer(kImage, {record})); });
   };
   EXPECT_EQ(status_of({}), OV_RECORD_SHORT);
   EXPECT_EQ(status_of({.vertices = {{0, 0}, {-5, 0}}}), OV_X_OUT_OF_RANGE);
-  EXPECT_EQ(ov_input_read_areas(work, add_layer(kImage, {})), 0);
+  ov_input_read_areas(work, add_layer(kImage, {}));
   try {
     status_of({.feature = kMaxFeature + 1, .vertices = square(0, 0)});
     ADD_FAILURE() << "a feature number beyond the limit names another layer";
@@ -236,8 +237,8 @@ TEST_F(AreaReader, Refusals) {
     EXPECT_EQ(end.status, OV_TOO_MANY_SEGMENTS);
   }
   context.channels.current = nullptr;
-  EXPECT_EQ(ov_input_read_areas(work, 0), OV_CHANNEL_RECORD);
-  EXPECT_EQ(ov_input_read_areas_grid(work, 0), OV_RESULT_CHANNEL);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_areas(work, 0); }), OV_CHANNEL_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_areas_grid(work, 0); }), OV_RESULT_CHANNEL);
   KN_ChannelCache_Select(context, 1);
 }
 
@@ -271,7 +272,7 @@ TEST_F(AreaReader, WhichResultRecordsAreRead) {
   params.request.ValidationMode = 2;
   EXPECT_EQ(found(), (Features{1, 2}));
   params.request.ValidationMode = 4;
-  EXPECT_EQ(ov_input_read_areas_grid(work, 0), OV_VALIDATION_MODE);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_areas_grid(work, 0); }), OV_VALIDATION_MODE);
   params.markers.checks_elements = false;
   params.markers.matches_area_errors = true;
   EXPECT_EQ(found(), (Features{1, 2, 3}));
@@ -359,8 +360,8 @@ TEST_F(AreaReader, SingleRecords) {
   for (const int32_t code : {17, 31}) {
     params.code = OvOpCode{code};
     start();
-    ASSERT_EQ(ov_input_read_area_records(work, channel, 40, 2), 0);
-    ASSERT_EQ(ov_input_read_area_records(work, channel, 41, 3), 0);
+    ov_input_read_area_records(work, channel, 40, 2);
+    ov_input_read_area_records(work, channel, 41, 3);
     EXPECT_EQ(segments().size(), 4u);
     const OvHalfSegment* down = segment_between({10, 0}, {10, 10});
     EXPECT_EQ(keys(&down->segment()->classes->left), Keys{40});
@@ -368,7 +369,8 @@ TEST_F(AreaReader, SingleRecords) {
     EXPECT_EQ(down->vertex->rank, 3);
     EXPECT_EQ(down->vertex->weight, 2);
   }
-  EXPECT_EQ(ov_input_read_area_records(work, channel, 40, 4), OV_NO_SUCH_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_area_records(work, channel, 40, 4); }),
+            OV_NO_SUCH_RECORD);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "ovproc/input/universe_frame.h"
 #include "tests/ovproc/empty_store.h"
 #include "tests/support/scratch_user.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -140,7 +141,8 @@ class SelectionTest : public ClassifyTest {
   // As "S1 S2 O I1,3", or the status.
   std::string compile(const std::string& text) {
     select(text);
-    if (const int32_t status = ov_classify_load_program(work)) return std::to_string(status);
+    const int32_t status = thrown_code([&] { ov_classify_load_program(work); });
+    if (status) return std::to_string(status);
     std::string program;
     for (const OvStatement* at = work.program; at->operation != OV_END; ++at) {
       if (at != work.program) program += ' ';
@@ -347,7 +349,7 @@ TEST_F(AreaTest, SidesAreSelectedByWhatCoversThem) {
     rectangles.clear();
     add_random(random, 1 + round / 20, way == plain || way == relate);
     select(expression.text);
-    ASSERT_EQ(way == relate ? ov_classify_areas_relate(work) : ov_classify_run(work), 0);
+    way == relate ? ov_classify_areas_relate(work) : ov_classify_run(work);
 
     const auto hung = pieces();
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& segment) {
@@ -381,7 +383,7 @@ TEST_F(AreaTest, DepthCountsFindTheOuterBorder) {
     rectangles.clear();
     add_random(random, 1 + round / 3, false);
     select("{SEL 1; IDL 1}");
-    ASSERT_EQ(ov_classify_run(work), 0);
+    ov_classify_run(work);
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& segment) {
       const auto [left, right] = sides_of(half);
       EXPECT_EQ(segment.selected_left, !left.empty() && right.empty());
@@ -393,7 +395,7 @@ TEST_F(AreaTest, DepthCountsFindTheOuterBorder) {
 TEST_F(ClassifyTest, BothSidesAreSelectedWhereNoRingsAreNeeded) {
   add({1, 1, 0, 0, 1, 1});
   params.rings_needed = false;
-  ASSERT_EQ(ov_classify_run(work), 0);
+  ov_classify_run(work);
   for_each_segment([](const OvHalfSegment&, const OvSegmentRecord& record) {
     EXPECT_TRUE(record.selected_left && record.selected_right);
   });
@@ -403,7 +405,7 @@ TEST_F(ClassifyTest, BothSidesAreSelectedWhereNoRingsAreNeeded) {
 
 TEST_F(ClassifyTest, SegmentsOfOneChainShareTheirClasses) {
   add({1, 1, 0, 0, 2, 3});
-  ASSERT_EQ(ov_classify_run(work), 0);
+  ov_classify_run(work);
   const OvClassRecord* left = segment({0, 0}, {0, 1}).classes;
   EXPECT_EQ(segment({0, 1}, {0, 2}).classes, left);
   EXPECT_EQ(segment({0, 2}, {0, 3}).classes, left);
@@ -433,7 +435,7 @@ TEST_F(ClassifyTest, LinesTakeTheAreasBesideThem) {
     own_vertices = true;
     add_line(1, 5, {{-2, 2}, {0, 2}, {0, 3}, {2, 3}, {2, 6}});
     select(c.expression);
-    ASSERT_EQ(ov_classify_run(work), 0);
+    ov_classify_run(work);
     for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& segment) {
       if (half.vertex->serial == 0) return;
       const auto [x, y] = half.at();
@@ -462,7 +464,7 @@ class LinesWithLinesTest : public ClassifyTest {
     add_line(1, 1, {{0, 0}, {4, 4}, {6, 4}, {8, 6}});
     add_line(2, 1, {{0, 4}, {4, 0}, {4, 4}, {6, 4}, {8, 2}});
     select(expression.text);
-    ASSERT_EQ(ov_classify_run(work), 0);
+    ov_classify_run(work);
   }
 };
 
@@ -518,7 +520,7 @@ TEST_F(LinesWithLinesTest, VerticesOfPointsStayNodesWhereTheyAreSelected) {
     add_line(1, 1, {{1, 1}, {2, 2}});
     add_line(2, 1, {{2, 2}, {3, 2}});
     select(c.expression);
-    ASSERT_EQ(ov_classify_run(work), 0);
+    ov_classify_run(work);
     EXPECT_EQ(nodes(), c.nodes);
   }
 }
@@ -528,20 +530,26 @@ TEST_F(LinesWithLinesTest, ReportsWhatCannotBeEvaluated) {
     params.markers.feature_overlay = code == 37;
     start(code, {OvKind::line, OvKind::line});
     select("{SEL 1; IDL 1}");
-    EXPECT_EQ(ov_classify_run(work), 228);
+    EXPECT_EQ(thrown_code([&] { ov_classify_run(work); }), 228);
     select("{SEL 1; AND}");
-    EXPECT_EQ(ov_classify_run(work), 25);
+    EXPECT_EQ(thrown_code([&] { ov_classify_run(work); }), 25);
   }
 }
 
 TEST_F(ClassifyTest, PointsAreEvaluatedByTheFeaturesAroundThem) {
   OvClassList none{}, third{};
   ov_classlist_insert(work.pools, third, key(3, 5));
+  // Whether each is selected, or the failure.
   const auto evaluate = [&](const char* text) {
     select(text);
-    EXPECT_EQ(ov_classify_load_program(work), 0);
-    return std::vector{ov_classify_eval_point(work, &none), ov_classify_eval_point(work, &third),
-                       ov_classify_eval_point_list(work, &third)};
+    ov_classify_load_program(work);
+    const auto answer = [&](auto eval, const OvClassList& around) -> int32_t {
+      bool selected = false;
+      const int32_t failure = thrown_code([&] { selected = eval(work, &around); });
+      return failure ? failure : selected;
+    };
+    return std::vector{answer(ov_classify_eval_point, none), answer(ov_classify_eval_point, third),
+                       answer(ov_classify_eval_point_list, third)};
   };
   EXPECT_EQ(evaluate("{SEL 1; SEL 2; AND}"), (std::vector{0, 1, 0}));
   EXPECT_EQ(evaluate("{SEL 1; SEL 3; AND}"), (std::vector{0, 0, 1}));
@@ -559,7 +567,7 @@ TEST_F(ClassifyTest, PartNodesAreWherePartClassesChange) {
   add_path({{0, 0}, {0, 2}, {0, 4}}, {.own = &first});
   add_path({{0, 4}, {0, 6}}, {.own = &second});
   add_path({{0, 2}, {2, 2}}, {.own = &first});
-  ASSERT_EQ(ov_classify_run(work), 0);
+  ov_classify_run(work);
   for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
     const OvPoint &from = half.at(), &to = half.partner()->at();
     const auto node = [](const OvPoint& at) { return at.x == 0 && (at.y == 2 || at.y == 4); };
@@ -575,7 +583,7 @@ TEST_F(ClassifyTest, LinesOfATileEndWhereThreeSegmentsMeet) {
   add_line(1, 5, {{0, 0}, {4, 0}});
   add_line(1, 6, {{2, 0}, {2, 2}});
   add_line(2, 5, {{3, 0}, {3, 2}});
-  ASSERT_EQ(ov_classify_run(work), 0);
+  ov_classify_run(work);
   for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord&) {
     const auto node = [](const OvHalfSegment& at) { return at.at() == OvPoint{2, 0}; };
     EXPECT_EQ(half.end_piece, node(half));
@@ -589,7 +597,7 @@ TEST_F(ClassifyTest, TheTileFrameLeavesTheSidesOfLines) {
   add({2, 1, 0, 0, 4, 4});
   own_vertices = true;
   add_line(1, 5, {{1, 1}, {3, 1}});
-  ASSERT_EQ(ov_classify_run(work), 0);
+  ov_classify_run(work);
   for_each_segment([&](const OvHalfSegment&, const OvSegmentRecord& segment) {
     EXPECT_TRUE(segment.classes->left.empty());
     EXPECT_TRUE(segment.classes->right.empty());

@@ -1,6 +1,7 @@
 #include "ovproc/input/feature_record.h"
 
 #include "tests/ovproc/reader_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -17,11 +18,12 @@ class FeatureRecord : public ReaderTest, public testing::WithParamInterface<OvRe
   int32_t read(const TestRecord& source, Look&& look) {
     add_layer(GetParam(), {source});
     OvFeatureRecord record(work, channel, 2, GetParam());
-    return ov_input_each_record(record, [&]() -> int32_t {
-      if (const int32_t status = ov_input_read_vertices(record)) return status;
-      if (const int32_t status = ov_input_read_part_classes(record)) return status;
-      look(record);
-      return 0;
+    return thrown_code([&] {
+      ov_input_each_record(record, [&] {
+        ov_input_read_vertices(record);
+        ov_input_read_part_classes(record);
+        look(record);
+      });
     });
   }
 };
@@ -101,11 +103,12 @@ TEST_P(FeatureRecord, Refusals) {
     add_layer(GetParam(), {});
     write(grid ? 1 : 2, words);
     OvFeatureRecord record(work, channel, 1, GetParam());
-    EXPECT_EQ(ov_input_each_record(record,
-                                   [&]() -> int32_t {
-                                     const int32_t failed = ov_input_read_vertices(record);
-                                     return failed ? failed : ov_input_read_part_classes(record);
-                                   }),
+    EXPECT_EQ(thrown_code([&] {
+                ov_input_each_record(record, [&] {
+                  ov_input_read_vertices(record);
+                  ov_input_read_part_classes(record);
+                });
+              }),
               status)
         << length;
   }

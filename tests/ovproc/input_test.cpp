@@ -15,6 +15,7 @@
 #include "runtime/context.h"
 #include "runtime/engine_state.h"
 #include "tests/support/scratch_user.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -77,9 +78,11 @@ class InputStage : public testing::Test {
   int32_t run() {
     KN_PoolSet_Release(work.pools);
     params = {};
-    if (const int32_t status = Ovproc_Load_Control(&request, params)) return status;
-    ov_yskip_init_levels(work);
-    return ov_input_run(work);
+    return thrown_code([&] {
+      Ovproc_Load_Control(&request, params);
+      ov_yskip_init_levels(work);
+      ov_input_run(work);
+    });
   }
 
   KN_Context context;
@@ -171,8 +174,9 @@ TEST_F(InputStage, RefusesSourcesThatCannotHoldTheLayer) {
     std::memset(request.InputFile[0], 0, KN_NAME_SIZE);
     add_layer(c.source, c.type);
     params = {};
-    ASSERT_EQ(Ovproc_Load_Control(&request, params), 0);
-    EXPECT_EQ(ov_input_check_sources(params), c.status) << c.source << ' ' << c.type;
+    Ovproc_Load_Control(&request, params);
+    EXPECT_EQ(thrown_code([&] { ov_input_check_sources(params); }), c.status)
+        << c.source << ' ' << c.type;
   }
   EXPECT_EQ(run(), OV_COVERAGE_OPEN);  // there is no such coverage
 }
@@ -277,10 +281,8 @@ TEST_F(InputStage, ReportsToTheRunsLog) {
 
 // Phases that find the overlap of the boxes which the store holds.
 OvBox overlap;
-int32_t no_phase(OvWorkArea&) {
-  return 0;
-}
-int32_t find_overlap(OvWorkArea& work) {
+void no_phase(OvWorkArea&) {}
+void find_overlap(OvWorkArea& work) {
   OvBox boxes[2] = {{INT64_MAX, INT64_MIN, INT64_MAX, INT64_MIN},
                     {INT64_MAX, INT64_MIN, INT64_MAX, INT64_MIN}};
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
@@ -293,11 +295,9 @@ int32_t find_overlap(OvWorkArea& work) {
   }
   overlap = {std::max(boxes[0].xmin, boxes[1].xmin), std::min(boxes[0].xmax, boxes[1].xmax),
              std::max(boxes[0].ymin, boxes[1].ymin), std::min(boxes[0].ymax, boxes[1].ymax)};
-  return 0;
 }
-int32_t write_overlap(OvWorkArea& work) {
+void write_overlap(OvWorkArea& work) {
   work.params->window = overlap;
-  return 0;
 }
 
 TEST_F(InputStage, PreOverlayFindsTheWindow) {
@@ -320,17 +320,15 @@ TEST_F(InputStage, PreOverlayFindsTheWindow) {
   EXPECT_TRUE(params.outputs.channels && params.markers.feature_overlay && params.pre_overlay);
   EXPECT_FALSE(params.pre_overlay_pass);
 
-  phases.structure = [](OvWorkArea& run) -> int32_t {  // as a selection with NOT does
+  phases.structure = [](OvWorkArea& run) {  // as a selection with NOT does
     run.params->filtering = false;
-    return 0;
   };
   ASSERT_EQ(run(), 0);
   EXPECT_FALSE(params.filtering);
 
   phases.structure = no_phase;
-  phases.write_areas = [](OvWorkArea& run) -> int32_t {  // nothing selected
+  phases.write_areas = [](OvWorkArea& run) {  // nothing selected
     run.params->window = {OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
-    return 0;
   };
   ASSERT_EQ(run(), 0);
   EXPECT_FALSE(params.filtering);
@@ -348,7 +346,7 @@ TEST_F(InputStage, FrameKnowsTheOutsideOfEachLayer) {
   work.frame.mapping.xy.scale = 1;
   ov_start_pools(work);
   ov_yskip_init_levels(work);
-  ASSERT_EQ(ov_input_init_store(work), 0);
+  ov_input_init_store(work);
   const OvClassRecord& classes = *ov_yskip_first(work)->segment()->classes;
   EXPECT_TRUE(classes.left.empty());
   EXPECT_EQ(classes.right.first->key, (1 << kFeatureBits) + 1);

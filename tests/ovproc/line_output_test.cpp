@@ -161,10 +161,10 @@ class LinesInCoverages : public LineOutput {
     notes.clear();
     vertices.clear();
     request.CoverageOutput = 1;
-    ov_exchange.Coverage_Create_Line_Output = [](OvWorkArea&) { return 0; };
-    ov_exchange.Coverage_Close_Output = [](OvWorkArea&) { return 0; };
-    ov_exchange.Coverage_Arc_Add_Vertex = [](OvWorkArea&, const OvPoint& at) -> int32_t {
-      if (at.x == 66 * kUnit) return OV_COVERAGE_FILE;
+    ov_exchange.Coverage_Create_Line_Output = [](OvWorkArea&) {};
+    ov_exchange.Coverage_Close_Output = [](OvWorkArea&) {};
+    ov_exchange.Coverage_Arc_Add_Vertex = [](OvWorkArea&, const OvPoint& at) {
+      if (at.x == 66 * kUnit) throw OV_COVERAGE_FILE;
       vertices.push_back({static_cast<double>(at.x), static_cast<double>(at.y)});
       return vertices.size() >= 2;
     };
@@ -173,14 +173,12 @@ class LinesInCoverages : public LineOutput {
       note << arc.number << ": " << arc.start_node << " to " << arc.end_node << ": "
            << print(std::exchange(vertices, {}));
       notes.push_back(note.str());
-      return 0;
     };
     ov_exchange.Coverage_Write_Line_Parentage = [](OvWorkArea&, int32_t chain, int32_t layer,
                                                    int32_t feature) {
       std::ostringstream note;
       note << chain << " from " << layer << '/' << feature;
       notes.push_back(note.str());
-      return 0;
     };
   }
   ~LinesInCoverages() override { ov_exchange = exchange_; }

@@ -1,5 +1,6 @@
 #include "ovproc/input/coverage_arc.h"
 #include "tests/ovproc/reader_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -25,7 +26,7 @@ TEST_F(LineReader, SegmentsCarryTheirFeature) {
                 .vertices = {{0, 0}, {10, 0}, {10.2, 0.1}, {10, 10}, {0, 9}},
                 .parts = {2, 3, 77}},
                {.feature = 6, .vertices = {{20, 0}, {30, 0}, {30, 5}, {20, 0}}, .weight = 3}});
-  ASSERT_EQ(ov_input_read_lines(work, layer), 0);
+  ov_input_read_lines(work, layer);
 
   const auto found = segments();
   ASSERT_EQ(found.size(), 6u);
@@ -60,7 +61,7 @@ TEST_F(LineReader, SegmentsCarryTheirFeature) {
 TEST_F(LineReader, Numbering) {
   const std::vector<TestRecord> lines = {{.vertices = {{0, 0}, {10, 0}, {20, 0}}}};
   work.input.own_numbering = false;
-  ASSERT_EQ(ov_input_read_lines(work, add_layer(kImage, lines)), 0);
+  ov_input_read_lines(work, add_layer(kImage, lines));
   EXPECT_EQ(vertex_at({0, 0})->serial, 1);
   EXPECT_EQ(vertex_at({10, 0})->serial, -2);
   EXPECT_EQ(vertex_at({20, 0})->serial, 3);
@@ -68,7 +69,7 @@ TEST_F(LineReader, Numbering) {
   // Serials and the keys of numbered ends draw from the same numbers.
   params.code = OV_OP_SPLIT;
   start();
-  ASSERT_EQ(ov_input_read_lines(work, 0), 0);
+  ov_input_read_lines(work, 0);
   EXPECT_EQ(keys(vertex_at({0, 0})->classes), Keys{-key(1, 2)});
   EXPECT_EQ(keys(vertex_at({10, 0})->classes), Keys{});
   EXPECT_EQ(vertex_at({20, 0})->serial, 4);
@@ -86,7 +87,7 @@ TEST_F(LineReader, WindowKeepsTheNumbersOfSegments) {
                {.vertices = {{40, 20}, {60, 20}}},
                {.feature = 2, .vertices = {{21, 11}, {22, 11}}}});
   params.layers[layer].rank = 3;
-  ASSERT_EQ(ov_input_read_lines(work, layer), 0);
+  ov_input_read_lines(work, layer);
   std::vector<uint32_t> numbers;
   for (const OvHalfSegment* half : segments()) numbers.push_back(half->segment()->number);
   // On the border counts as inside. The box of the sixth one meets the window.
@@ -99,7 +100,7 @@ TEST_F(LineReader, AttributesGoToTheVertices) {
   const int32_t layer = add_layer(kImage, {{.vertices = {{0, 0}, {0.1, 0}, {10, 0}, {10, 10}},
                                             .flags = kZ,
                                             .items = {{1, 1}, {1, 2}, {1, 3}, {1, -1e39}}}});
-  ASSERT_EQ(ov_input_read_lines(work, layer), 0);
+  ov_input_read_lines(work, layer);
   const OvAttrList* first = vertex_at({0, 0})->attrs;
   EXPECT_EQ(first->first->z, 10);
   EXPECT_EQ(first->last->z, 20);  // of the vertex that fell on the same point
@@ -120,7 +121,7 @@ TEST_F(LineReader, StubsAtEndsWithZ) {
        {.vertices = {{200, 200}, {300, 200}}, .flags = kZ, .items = items},
        {.vertices = {{400, 200}, {500, 200}}, .flags = kZ, .items = {{1, 5}, {1, 5}, {-1, 6}}},
        {.vertices = {{5, 400}, {5, 410}}, .flags = kZ, .items = items}});
-  ASSERT_EQ(ov_input_read_lines(work, layer), 0);
+  ov_input_read_lines(work, layer);
   const std::pair<OvPoint, OvPoint> expected[] = {
       {{100, 88}, {100, 100}},  {{100, 100}, {100, 112}}, {{200, 200}, {300, 200}},
       {{400, 200}, {500, 200}}, {{500, 200}, {512, 200}}, {{5, 388}, {5, 400}},
@@ -144,10 +145,10 @@ TEST_F(LineReader, LeavesPointsToThePointReader) {
                                            {.feature = 2, .vertices = {{0, 0}, {9, 9}}},
                                            {.feature = 3, .vertices = {{7, 7}}},
                                            {.feature = 4, .vertices = {}}});
-  ASSERT_EQ(ov_input_read_lines(work, layer), 0);
+  ov_input_read_lines(work, layer);
   EXPECT_EQ(left_out(), 1);
   EXPECT_EQ(segments().size(), 1u);
-  ASSERT_EQ(ov_input_read_line_points(work, layer), 0);
+  ov_input_read_line_points(work, layer);
   EXPECT_EQ(segments().size(), 3u);
   const OvClassEntry* owner = vertex_at({7, 7})->classes->first;
   EXPECT_EQ(owner->key, key(1, 2));  // the second point
@@ -158,10 +159,8 @@ TEST_F(LineReader, SingleRecordsMarkTheirEnds) {
   add_layer(kImage, {{.vertices = {{0, 0}, {10, 0}, {20, 0}}},
                      {.vertices = {{0, 50}, {10, 50}}},
                      {.vertices = {{7, 7}}, .flags = kZ, .items = {{3, 8}}}});
-  OvAttrList* attrs;
-  ASSERT_EQ(ov_input_read_line_record(work, channel, 2, -7, 9, attrs), 0);
-  EXPECT_EQ(attrs, nullptr);
-  ASSERT_EQ(ov_input_read_line_record(work, channel, 3, 4, 0, attrs), 0);
+  EXPECT_EQ(ov_input_read_line_record(work, channel, 2, -7, 9), nullptr);
+  EXPECT_EQ(ov_input_read_line_record(work, channel, 3, 4, 0), nullptr);
   const auto found = segments();
   ASSERT_EQ(found.size(), 3u);
   EXPECT_EQ(found[0]->segment()->number, 7u);
@@ -172,10 +171,11 @@ TEST_F(LineReader, SingleRecordsMarkTheirEnds) {
   EXPECT_EQ(found[2]->segment()->number, 4u);
   EXPECT_EQ(found[0]->segment()->classes->left_mask, 0u);
 
-  ASSERT_EQ(ov_input_read_line_record(work, channel, 4, 0, 0, attrs), 0);
+  OvAttrList* attrs = ov_input_read_line_record(work, channel, 4, 0, 0);
   EXPECT_EQ(attrs->first->z, 80);
   ov_vattr_list_free(work.pools, attrs);
-  EXPECT_EQ(ov_input_read_line_record(work, channel, 5, 0, 0, attrs), OV_NO_SUCH_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_line_record(work, channel, 5, 0, 0); }),
+            OV_NO_SUCH_RECORD);
 }
 
 // Each edge lies in the store twice: joined with what it meets, and with vertices of its own.
@@ -190,7 +190,7 @@ TEST_F(LineReader, ReadsLinesAmongAreasTwice) {
   const int32_t layer =
       add_layer(kImage, {{.feature = 1, .vertices = {{0, 0}, {10, 0}}, .weight = 6},
                          {.feature = 2, .vertices = {{0, 5}, {10, 5}}, .weight = 6}});
-  ASSERT_EQ(ov_input_read_lines_with_areas(work, layer), 0);
+  ov_input_read_lines_with_areas(work, layer);
   const auto found = segments();
   ASSERT_EQ(found.size(), 3u);
   EXPECT_EQ(found[0]->vertex->serial, 0);
@@ -199,7 +199,8 @@ TEST_F(LineReader, ReadsLinesAmongAreasTwice) {
   EXPECT_EQ(found[1]->vertex->weight, 3);
   EXPECT_EQ(found[2]->vertex->weight, 6);
   EXPECT_EQ(found[2]->vertex->serial, 0);
-  EXPECT_EQ(ov_input_read_lines_with_areas(work, add_layer(kImage, {{.feature = 3}})),
+  EXPECT_EQ(thrown_code(
+                [&] { ov_input_read_lines_with_areas(work, add_layer(kImage, {{.feature = 3}})); }),
             OV_NO_SUCH_FEATURE);
 }
 
@@ -222,7 +223,8 @@ TEST_F(LineReader, Stretches) {
     start();
     SCOPED_TRACE(testing::Message() << c.window_start << " to " << c.window_end);
     const int32_t layer = add_layer(kImage, {record});
-    EXPECT_EQ(ov_input_read_line_stretches(work, layer), c.xs.empty() ? OV_CHANNEL_RECORD : 0);
+    EXPECT_EQ(thrown_code([&] { ov_input_read_line_stretches(work, layer); }),
+              c.xs.empty() ? OV_CHANNEL_RECORD : 0);
     std::vector<int64_t> xs;
     for (const OvHalfSegment* half : segments()) {
       if (xs.empty()) xs.push_back(half->at().x);
@@ -238,7 +240,7 @@ TEST_F(LineReader, ClosedStretch) {
       add_layer(kImage, {{.vertices = {{0, 9}, {10, 10}, {20, 10}, {20, 20}, {10, 10}, {20, 10}},
                           .window_start = 1,
                           .window_end = 6}});
-  ASSERT_EQ(ov_input_read_line_stretches(work, layer), 0);
+  ov_input_read_line_stretches(work, layer);
   EXPECT_EQ(segments().size(), 3u);
 }
 
@@ -247,7 +249,7 @@ TEST_F(LineReader, GridRecordsHoldSeveralLines) {
   params.markers.per_feature = true;
   const int32_t layer = add_layer(
       kGrid, {{.feature = 5, .vertices = {{0, 0}, {10, 0}, kSeparator, {50, 0}, {60, 0}}}}, 3);
-  ASSERT_EQ(ov_input_read_lines_grid(work, layer), 0);
+  ov_input_read_lines_grid(work, layer);
   const std::pair<OvPoint, int32_t> serials[] = {
       {{0, 0}, 1}, {{10, 0}, -2}, {{50, 0}, 3}, {{60, 0}, 4}};
   for (const auto& [at, serial] : serials) {
@@ -264,7 +266,7 @@ TEST_F(LineReader, GridPointsBetweenStubs) {
   params.keeps_upright_lines = true;
   const int32_t layer =
       add_layer(kGrid, {{.feature = 5, .vertices = {{50, 50}}, .flags = kZ, .items = {{5, 1}}}});
-  ASSERT_EQ(ov_input_read_lines_grid(work, layer), 0);
+  ov_input_read_lines_grid(work, layer);
   EXPECT_EQ(left_out(), 1);
   ASSERT_EQ(segments().size(), 2u);
   EXPECT_EQ(vertex_at({50, 39})->classes, nullptr);  // 3 * 3.69 away
@@ -280,23 +282,29 @@ TEST_F(LineReader, ValidationTakesItsGroups) {
   const int32_t layer =
       add_layer(kGrid, {{.feature = 3, .vertices = ring, .flags = 2 << 4},
                         {.feature = 4, .vertices = {{50, 0}, {60, 0}}, .flags = 4 << 4}});
-  ASSERT_EQ(ov_input_read_lines_grid(work, layer), 0);
+  ov_input_read_lines_grid(work, layer);
   EXPECT_EQ(segments().size(), 3u);
   EXPECT_EQ(keys(vertex_at({0, 0})->classes), (Keys{-key(1, 3), key(11, 3)}));
 
   params.request.ValidationMode = 4;
-  EXPECT_EQ(ov_input_read_lines_grid(work, layer), OV_VALIDATION_MODE);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_lines_grid(work, layer); }), OV_VALIDATION_MODE);
   params.request.ValidationMode = 1;
   params.layer_count = 10;
-  EXPECT_EQ(ov_input_read_lines_grid(
-                work, add_layer(kGrid, {{.feature = 3, .vertices = ring, .flags = 2 << 4}})),
+  EXPECT_EQ(thrown_code([&] {
+              ov_input_read_lines_grid(
+                  work, add_layer(kGrid, {{.feature = 3, .vertices = ring, .flags = 2 << 4}}));
+            }),
             OV_VALIDATION_LAYER);
 }
 
 TEST_F(LineReader, Refusals) {
-  EXPECT_EQ(ov_input_read_lines(work, add_layer(kImage, {{.vertices = {{0, 0}, {-5, 0}}}})),
+  EXPECT_EQ(thrown_code([&] {
+              ov_input_read_lines(work, add_layer(kImage, {{.vertices = {{0, 0}, {-5, 0}}}}));
+            }),
             OV_X_OUT_OF_RANGE);
-  EXPECT_EQ(ov_input_read_lines(work, add_layer(kImage, {{.vertices = {{0, 0}, {5, 1e300}}}})),
+  EXPECT_EQ(thrown_code([&] {
+              ov_input_read_lines(work, add_layer(kImage, {{.vertices = {{0, 0}, {5, 1e300}}}}));
+            }),
             OV_Y_OUT_OF_RANGE);
   const int32_t layer =
       add_layer(kImage, {{.feature = kMaxFeature + 1, .vertices = {{0, 0}, {5, 0}}}});
@@ -307,8 +315,8 @@ TEST_F(LineReader, Refusals) {
     EXPECT_EQ(end.status, OV_TOO_MANY_SEGMENTS);
   }
   context.channels.current = nullptr;
-  EXPECT_EQ(ov_input_read_lines(work, layer), OV_CHANNEL_RECORD);
-  EXPECT_EQ(ov_input_read_lines_grid(work, layer), OV_RESULT_CHANNEL);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_lines(work, layer); }), OV_CHANNEL_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_lines_grid(work, layer); }), OV_RESULT_CHANNEL);
   KN_ChannelCache_Select(context, 1);
 }
 

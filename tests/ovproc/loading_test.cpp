@@ -115,9 +115,9 @@ TEST_F(Loading, LosesNothing) {
   }
   for (const auto& records : {areas, lines, points}) add_layer(kImage, records);
   start();
-  EXPECT_EQ(ov_input_read_areas(work, 0), 0);
-  EXPECT_EQ(ov_input_read_lines(work, 1), 0);
-  EXPECT_EQ(ov_input_read_points(work, 2), 0);
+  ov_input_read_areas(work, 0);
+  ov_input_read_lines(work, 1);
+  ov_input_read_points(work, 2);
   const Contents contents = found();
   EXPECT_TRUE(contents.segments == expected.segments);
   EXPECT_TRUE(contents.vertices == expected.vertices);

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "glenvor/status.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ struct Loaded {
   int32_t status;
 
   explicit Loaded(const OverlayControlData* request)
-      : status(Ovproc_Load_Control(request, *params)) {}
+      : status(thrown_code([&] { Ovproc_Load_Control(request, *params); })) {}
   OvParamBlock* operator->() const { return params.get(); }
 };
 
@@ -252,18 +253,17 @@ TEST(ParseSource, CutsAtDots) {
       {"x.cov", 0, OvSourceKind::coverage, "x", ""},
       {"x.cov.region.sub.more", 0, OvSourceKind::coverage_regions, "x", "sub"},
       {"..x..cov.route", 0, OvSourceKind::coverage_routes, "x", ""},
-      {"x.SHP", OV_SOURCE_KIND, {}, "x", ""},
-      {"x.shp.region", OV_SOURCE_KIND, {}, "x", ""},
-      {"x.cov.zone", OV_SOURCE_COVERAGE_KIND, {}, "x", ""},
+      {"x.SHP", OV_SOURCE_KIND, {}, "", ""},
+      {"x.shp.region", OV_SOURCE_KIND, {}, "", ""},
+      {"x.cov.zone", OV_SOURCE_COVERAGE_KIND, {}, "", ""},
       {"", OV_SOURCE_EMPTY, {}, "", ""},
       {"...", OV_SOURCE_EMPTY, {}, "", ""},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.spec);
-    OvSource source;
-    ASSERT_EQ(ov_input_parse_source(c.spec, source), c.status);
+    OvSource source{};
+    ASSERT_EQ(thrown_code([&] { source = ov_input_parse_source(c.spec); }), c.status);
     EXPECT_STREQ(source.name, c.name);
-    if (c.status) continue;
     EXPECT_EQ(source.kind, c.kind);
     EXPECT_STREQ(source.subclass, c.subclass);
   }

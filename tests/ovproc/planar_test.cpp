@@ -316,9 +316,8 @@ TEST(PlanarLoop, TwinsAreCutAlike) {
 // ---- Steps
 
 int32_t steps_told;
-int32_t count_steps(OvWorkArea&, int32_t steps) {
+void count_steps(OvWorkArea&, int32_t steps) {
   steps_told += steps;
-  return 0;
 }
 
 TEST(PlanarLoop, TellsTenStepsInAll) {
@@ -332,7 +331,7 @@ TEST(PlanarLoop, TellsTenStepsInAll) {
   }
   SegmentRun run;
   run.add({0, 0}, {9, 9});
-  EXPECT_EQ(run.make_planar({.progress = [](OvWorkArea&, int32_t) { return 77; }}), 77);
+  EXPECT_EQ(run.make_planar({.progress = [](OvWorkArea&, int32_t) { ov_check(77); }}), 77);
 }
 
 }  // namespace

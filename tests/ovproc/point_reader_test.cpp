@@ -1,4 +1,5 @@
 #include "tests/ovproc/reader_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ TEST_F(PointReader, PointsBecomeShortSegments) {
                                             .items = {{9, 7}, {9, 8}, {9, 9}}}});
   params.filtering = true;
   params.window = {10000, 30000, 20000, 20000};
-  ASSERT_EQ(ov_input_read_points(work, layer), 0);
+  ov_input_read_points(work, layer);
   const auto found = segments();
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0]->at(), (OvPoint{10000, 20000}));
@@ -42,7 +43,7 @@ TEST_F(PointReader, PointsWithoutLength) {
   params.code = OV_OP_VALIDATE;
   start();
   const int32_t layer = add_layer(kImage, {{.feature = 9, .vertices = {{100, 200}, {101, 200}}}});
-  ASSERT_EQ(ov_input_read_points(work, layer), 0);
+  ov_input_read_points(work, layer);
   for (const OvHalfSegment* half : segments()) {
     EXPECT_EQ(half->segment()->kind, kPointSegment);
     EXPECT_EQ(half->at(), half->partner()->at());
@@ -52,7 +53,7 @@ TEST_F(PointReader, PointsWithoutLength) {
   }
   work.input.coverage_line = true;
   start();
-  ASSERT_EQ(ov_input_read_points(work, layer), 0);
+  ov_input_read_points(work, layer);
   EXPECT_EQ(segments()[1]->vertex->serial, 0);
   EXPECT_LT(segments()[1]->partner()->vertex->serial, 0);
 }
@@ -64,7 +65,7 @@ TEST_F(PointReader, WhichResultRecordsAreRead) {
   const int32_t layer = add_layer(kGrid, records, 5);
   const auto read = [&](auto reader) {
     start();
-    EXPECT_EQ(reader(work, layer), 0);
+    reader(work, layer);
     std::vector<int64_t> xs;
     for (const OvHalfSegment* half : segments()) xs.push_back(half->at().x);
     return xs;
@@ -77,7 +78,7 @@ TEST_F(PointReader, WhichResultRecordsAreRead) {
   params.request.ValidationMode = 2;
   EXPECT_EQ(read(ov_input_read_points_grid), Xs{10});
   params.request.ValidationMode = 0;
-  EXPECT_EQ(ov_input_read_points_grid(work, layer), OV_VALIDATION_MODE);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_points_grid(work, layer); }), OV_VALIDATION_MODE);
 }
 
 TEST_F(PointReader, SingleRecords) {
@@ -88,21 +89,20 @@ TEST_F(PointReader, SingleRecords) {
                      {.feature = 0, .vertices = {{50, 50}}},
                      {.feature = 5}});
   params.markers.points_carry_feature = true;
-  ASSERT_EQ(ov_input_read_point_record(work, channel, 2), 0);
-  ASSERT_EQ(ov_input_read_point_record(work, channel, 3), 0);
+  ov_input_read_point_record(work, channel, 2);
+  ov_input_read_point_record(work, channel, 3);
   ASSERT_EQ(segments().size(), 2u);
   EXPECT_EQ(vertex_at({30, 20})->rank, 3);
   EXPECT_EQ(keys(vertex_at({30, 20})->classes), Keys{4});
 
-  OvFirstVertex vertex;
-  ASSERT_EQ(ov_input_read_first_vertex(work, channel, 2, vertex), 0);
+  const OvFirstVertex vertex = ov_input_read_first_vertex(work, channel, 2);
   EXPECT_EQ(vertex.at, (OvPoint{10, 20}));
   EXPECT_EQ(vertex.z, OV_GRID_NULL);
   EXPECT_EQ(vertex.m, 60);
   EXPECT_EQ(vertex.point_id, 77u);
-  EXPECT_EQ(ov_input_read_first_vertex(work, channel, 4, vertex), OV_RECORD_SHORT);
-  EXPECT_EQ(ov_input_read_first_vertex(work, channel, 5, vertex), OV_NO_SUCH_RECORD);
-  EXPECT_EQ(ov_input_read_point_record(work, channel, 5), OV_NO_SUCH_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_first_vertex(work, channel, 4); }), OV_RECORD_SHORT);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_first_vertex(work, channel, 5); }), OV_NO_SUCH_RECORD);
+  EXPECT_EQ(thrown_code([&] { ov_input_read_point_record(work, channel, 5); }), OV_NO_SUCH_RECORD);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "ovproc/output/result_lists.h"
 #include "tests/ovproc/output_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -51,7 +52,7 @@ class ResultsTest : public OutputTest {
   void add_ring(const std::vector<OvPoint>& ring, const OvClassList* sources = nullptr) {
     for (std::size_t i = 0; i < ring.size(); ++i) {
       const OvOutputVertex vertex{.at = ring[i], .sources = sources};
-      ASSERT_EQ(ov_output_add_vertex(work, OvSlot::polygon, i == 0, vertex), 0);
+      ov_output_add_vertex(work, OvSlot::polygon, i == 0, vertex);
     }
   }
 
@@ -63,11 +64,11 @@ class ResultsTest : public OutputTest {
 };
 
 TEST_F(ResultsTest, WritesPolygonWordForWord) {
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
+  ov_output_open_polygon_channels(work);
   const Sources five{5};
   add_ring({{0, 0}, {0, 10}, {0, 15}, {0, 10}, {10, 10}, {10, 0}, {0, 0}}, &five);
   add_ring({{2, 2}, {4, 2}, {4, 4}, {2, 2}}, &five);
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::polygon, true), 0);
+  ov_output_write_record(work, OvSlot::polygon, true);
   const Words expected = RecordWords()
                              .add({0, 10, 1 << 4, 0, 0, 0, 2, 0, 0, 0})
                              .add_long({0, 0, 0, 10, 10, 10, 10, 0, 0, 0})
@@ -91,11 +92,11 @@ TEST_F(ResultsTest, RemovesSpikesAcrossParts) {
       {{{a, b, c, a}, {d, b, d}}, {a, b, c, a}},
       {{{a}, {b}}, {a}},
   };
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
+  ov_output_open_polygon_channels(work);
   int32_t number = 0;
   for (const auto& [parts, expected] : cases) {
     for (const auto& part : parts) add_ring(part);
-    ASSERT_EQ(ov_output_write_record(work, OvSlot::polygon), 0);
+    ov_output_write_record(work, OvSlot::polygon);
     EXPECT_EQ(vertices(record("run.poly", ++number)), expected) << number;
   }
 }
@@ -110,7 +111,7 @@ TEST_F(ResultsTest, KeepsValuesAndSourcesWithTheirVertices) {
   std::mt19937 random(7);
   const Sources sources[] = {{3}, {3, 8}, {8}, {}};
   params.has_vertex_attrs = true;
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
+  ov_output_open_polygon_channels(work);
   for (int32_t round = 1; round <= 300; ++round) {
     std::vector<Added> kept;
     const auto keep = [&](const Added& vertex) {
@@ -126,13 +127,12 @@ TEST_F(ResultsTest, KeepsValuesAndSourcesWithTheirVertices) {
       const Values values{{2, kLineEnd}, {2, marked ? kLineEnd : kNone, kNone, id}, {4, kLineEnd}};
       if (new_part && !kept.empty()) keep({OV_PART_SEPARATOR, 0, 3});
       keep({at, marked ? 0 : id, source});
-      ASSERT_EQ(ov_output_add_vertex(work, OvSlot::polygon, new_part,
-                                     {.at = at, .values = &values, .sources = &sources[source]}),
-                0);
+      ov_output_add_vertex(work, OvSlot::polygon, new_part,
+                           {.at = at, .values = &values, .sources = &sources[source]});
     }
     if (kept.size() > 2 && kept[kept.size() - 2].at == OV_PART_SEPARATOR)
       kept.resize(kept.size() - 2);
-    ASSERT_EQ(ov_output_write_record(work, OvSlot::polygon), 0);
+    ov_output_write_record(work, OvSlot::polygon);
 
     const Words written = record("run.poly", round);
     const int32_t count = written.at(1);
@@ -158,7 +158,7 @@ TEST_F(ResultsTest, KeepsValuesAndSourcesWithTheirVertices) {
 TEST_F(ResultsTest, StoresOnlyTheValuesThatSomeVertexHas) {
   params.has_vertex_attrs = true;
   work.labels.point = 9;
-  ASSERT_EQ(ov_output_open_point_channels(work), 0);
+  ov_output_open_point_channels(work);
   const OvPoint at{-3, 4};
   const auto header = [&](int32_t flags, int32_t values) {
     return RecordWords().add({9, 1, flags, 0, 0, 0, 0, values, 0, 0}).add_long({at.x, at.y});
@@ -179,21 +179,21 @@ TEST_F(ResultsTest, StoresOnlyTheValuesThatSomeVertexHas) {
   };
   int32_t number = 0;
   for (const auto& [values, expected] : cases) {
-    ASSERT_EQ(ov_output_write_point_record(work, at, &values), 0);
+    ov_output_write_point_record(work, at, &values);
     EXPECT_EQ(record("run.pnt", ++number), Words(expected)) << number;
   }
-  ASSERT_EQ(ov_output_write_point_record(work, at, nullptr), 0);
+  ov_output_write_point_record(work, at, nullptr);
   EXPECT_EQ(record("run.pnt", ++number).size(), 14u);
 }
 
 TEST_F(ResultsTest, LinesCarryTagsAndLeaveOutLengthenedEnds) {
   work.labels.line = 4;
   params.has_vertex_attrs = true;
-  ASSERT_EQ(ov_output_open_line_channels(work), 0);
+  ov_output_open_line_channels(work);
   const Sources pair{-5, 6}, one{6};
   const Values lengthened{{5, kLineEnd}}, none{}, value{{5, 1}, {6, 2}};
   const auto add = [&](OvOutputVertex vertex, int32_t tag) {
-    ASSERT_EQ(ov_output_line_add_vertex(work, vertex, tag), 0);
+    ov_output_line_add_vertex(work, vertex, tag);
   };
   add({.at = {0, 0}, .values = &lengthened, .sources = &pair}, 77);
   add({.at = {1, 0}, .values = &value, .sources = &pair}, 0);
@@ -202,7 +202,7 @@ TEST_F(ResultsTest, LinesCarryTagsAndLeaveOutLengthenedEnds) {
   add({.at = {3, 0}, .sources = &one}, 0);
   add({.at = {4, 0}, .sources = &one}, -13);
   add({.at = {5, 0}, .values = &none, .sources = &one}, 78);
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::line), 0);
+  ov_output_write_record(work, OvSlot::line);
   const auto no_value = [](RecordWords& words) { words.add({kNoSource}).add_long({kNone}); };
   RecordWords expected = RecordWords()
                              .add({4, 5, 1, 0, 0, 0, 5, 6, 11, -13})
@@ -216,7 +216,7 @@ TEST_F(ResultsTest, LinesCarryTagsAndLeaveOutLengthenedEnds) {
   EXPECT_EQ(record("run.rte", 1), Words(expected));
 
   add({.at = {8, 8}}, 0);
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::line), 0);
+  ov_output_write_record(work, OvSlot::line);
   EXPECT_EQ(record("run.rte", 2),
             Words(RecordWords().add({4, 1, 0, 0, 0, 0, 0, 0, 0, 0}).add_long({8, 8})));
 }
@@ -226,8 +226,8 @@ TEST_F(ResultsTest, WritesReferencesSeamsPairsAndReport) {
   params.outputs.arc_refs = params.outputs.node_refs = true;
   params.markers.points_after_areas = true;
   work.counts = {.iterations = 4, .crack_status = 2, .split = false, .merged = true};
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
-  ASSERT_EQ(ov_output_open_binrel(work), 0);
+  ov_output_open_polygon_channels(work);
+  ov_output_open_binrel(work);
   ov_output_write_prf(work, 1, 2, -3);
   ov_output_write_prf(work, 1, 2, 4);
   ov_output_write_arf(work, 5, 1, 6);
@@ -235,7 +235,7 @@ TEST_F(ResultsTest, WritesReferencesSeamsPairsAndReport) {
   ov_output_write_tbrf(work, 9, -1, -10, 40);
   ov_output_write_binrel(work, 8, 67108865, -1, 3);
   ov_output_write_report(work);
-  ASSERT_EQ(ov_output_open_point_channels(work), 0);
+  ov_output_open_point_channels(work);
   ov_output_write_xprf(work, 1, 1, 2, 9);
   EXPECT_EQ(record("run.prf", 1), (Words{1, 2, -3}));
   EXPECT_EQ(record("run.prf", 2), (Words{1, 2, 4}));
@@ -246,7 +246,7 @@ TEST_F(ResultsTest, WritesReferencesSeamsPairsAndReport) {
   EXPECT_EQ(record("run.report", 1), (Words{4, 2, 0, 1}));
   EXPECT_EQ(record("run.xprf", 1), (Words{1, 1, 2, 9}));
   // Points start their references anew, and a stored record keeps its length.
-  EXPECT_NE(ov_output_write_prf_point(work, 1, 1, 2, 9), 0);
+  EXPECT_NE(thrown_code([&] { ov_output_write_prf_point(work, 1, 1, 2, 9); }), 0);
 }
 
 // Each group of a request is dissolved by a run of its own, and their regions follow each other.
@@ -256,11 +256,11 @@ TEST_F(ResultsTest, RegionsOfLaterGroupsGoOn) {
   work.labels = {.region = 8, .regions = 5};
   for (int32_t group = 1; group <= 3; ++group) {
     params.request.ProcessorOption = group;
-    ASSERT_EQ(ov_output_open_areas(work), 0);
+    ov_output_open_areas(work);
     const OvOutputVertex vertex{.at = {group, 0}};
-    ASSERT_EQ(ov_output_add_vertex(work, OvSlot::region, true, vertex), 0);
-    ASSERT_EQ(ov_output_write_record(work, OvSlot::region), 0);
-    ASSERT_EQ(ov_output_close_areas(work), 0);
+    ov_output_add_vertex(work, OvSlot::region, true, vertex);
+    ov_output_write_record(work, OvSlot::region);
+    ov_output_close_areas(work);
   }
   for (int32_t group = 1; group <= 3; ++group) {
     const Words written = record("run.reg", group);
@@ -307,14 +307,13 @@ class LentListsTest : public ResultsTest {
 
   // Adds so many vertices, the first of the feature included; the first status that is not 0.
   int32_t add(OvSlot slot, int32_t count, const OvAttrList* values = nullptr) {
-    for (int32_t i = 0; i < count; ++i) {
-      const OvOutputVertex vertex{.at = {i, 0}, .values = values};
-      const int32_t status = slot == OvSlot::line
-                                 ? ov_output_line_add_vertex(work, vertex, 0)
-                                 : ov_output_add_vertex(work, slot, i == 0, vertex);
-      if (status) return status;
-    }
-    return 0;
+    return thrown_code([&] {
+      for (int32_t i = 0; i < count; ++i) {
+        const OvOutputVertex vertex{.at = {i, 0}, .values = values};
+        slot == OvSlot::line ? ov_output_line_add_vertex(work, vertex, 0)
+                             : ov_output_add_vertex(work, slot, i == 0, vertex);
+      }
+    });
   }
 
   Lender lender;
@@ -322,10 +321,10 @@ class LentListsTest : public ResultsTest {
 
 TEST_F(LentListsTest, GrowsAndReturnsWhatItBorrows) {
   const Values value{{3, 7}};
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
+  ov_output_open_polygon_channels(work);
   ASSERT_EQ(add(OvSlot::polygon, 1001, &value), 0);
   EXPECT_EQ(lender.sizes, (Words{2000, 3000, 4000, 6000, 8000, 12000}));
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::polygon), 0);
+  ov_output_write_record(work, OvSlot::polygon);
   const Words written = record("run.poly", 1);
   EXPECT_EQ(written.size(), 10u + 1001 * (4 + 3));
   EXPECT_EQ(vertices(written).back(), (OvPoint{1000, 0}));
@@ -334,7 +333,7 @@ TEST_F(LentListsTest, GrowsAndReturnsWhatItBorrows) {
   EXPECT_EQ(lender.lent, 0);
 
   lender.sizes.clear();
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
+  ov_output_open_polygon_channels(work);
   ASSERT_EQ(add(OvSlot::polygon, 266001), 0);
   EXPECT_EQ(lender.sizes.back(), 276000 * 6);
 }
@@ -342,12 +341,12 @@ TEST_F(LentListsTest, GrowsAndReturnsWhatItBorrows) {
 TEST_F(LentListsTest, TellsWhichListWasRefused) {
   const Values two{{3, 7}, {4, 7}};
   lender.answer = Lender::refuses;
-  EXPECT_EQ(ov_output_open_polygon_channels(work), OV_RESULT_LISTS);
+  EXPECT_EQ(thrown_code([&] { ov_output_open_polygon_channels(work); }), OV_RESULT_LISTS);
   lender.refuses_from = 3000;
-  EXPECT_EQ(ov_output_open_line_channels(work), OV_RESULT_VALUE_LIST);
+  EXPECT_EQ(thrown_code([&] { ov_output_open_line_channels(work); }), OV_RESULT_VALUE_LIST);
   lender.refuses_from = 4000;
-  ASSERT_EQ(ov_output_open_polygon_channels(work), 0);
-  ASSERT_EQ(ov_output_open_line_channels(work), 0);
+  ov_output_open_polygon_channels(work);
+  ov_output_open_line_channels(work);
   EXPECT_EQ(add(OvSlot::polygon, 501), 267);
   EXPECT_EQ(add(OvSlot::line, 501), OV_LINE_VERTEX);
   ov_output_drop_feature(work, OvSlot::polygon);
@@ -360,7 +359,7 @@ TEST_F(LentListsTest, TellsWhichListWasRefused) {
   lender.answer = Lender::lends_nothing;
   EXPECT_EQ(add(OvSlot::polygon, 501), OV_OUTPUT_SPLIT);
   EXPECT_EQ(add(OvSlot::polygon, 500), 0);
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::polygon), 0);
+  ov_output_write_record(work, OvSlot::polygon);
   EXPECT_EQ(record("run.poly", 1).size(), 2010u);
 }
 

@@ -375,7 +375,7 @@ class CoverageRun : public RunDriver {
 
 TEST_F(CoverageRun, EndsWithTheInputWhereThatWritesTheResult) {
   add_layer(OvKind::line, {{{{0, 0}, {100, 0}}}});
-  ov_exchange.Coverage_Build_Route_Sections = [](OvWorkArea&, int32_t) { return 0; };
+  ov_exchange.Coverage_Build_Route_Sections = [](OvWorkArea&, int32_t) {};
   listen();
   EXPECT_EQ(overlay(15, ""), 0);
   EXPECT_EQ(outcome.steps, 1);
@@ -390,7 +390,7 @@ TEST_F(CoverageRun, LeavesTheLinesOfABuiltCoverageInChannels) {
     *type = 3;
     return 0;
   };
-  ov_exchange.Coverage_Build_Regions_By_Class = [](OvWorkArea&) { return 0; };
+  ov_exchange.Coverage_Build_Regions_By_Class = [](OvWorkArea&) {};
   ASSERT_EQ(overlay(14, "{SEL 1}"), 0);
   EXPECT_EQ(features(".rte"), (std::vector<Feature>{{{{50, 50}, {100, 50}, {200, 50}}}}));
   EXPECT_TRUE(records(".reg").empty());
@@ -471,6 +471,7 @@ TEST_F(LoggedRun, ShowsItsPhases) {
 
 TEST_F(RunDriver, RefusesWhatItCannotDo) {
   add_layer(OvKind::area, {{square(0, 0, 100)}});
+  request.AbortHook = [](int32_t code) { ADD_FAILURE() << "no host has ended the run: " << code; };
   request.RuleTypeCount = 1;
   EXPECT_EQ(overlay(21, "{SEL 1}"), OV_RULE_NOT_CHECKED);
   request.RuleTypeCount = 0;

@@ -9,6 +9,7 @@
 #include "runtime/engine_state.h"
 #include "tests/ovproc/output_fixture.h"
 #include "tests/support/scratch_user.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -41,22 +42,17 @@ class SinksTest : public OutputTest {
     const auto create = [](OvWorkArea&, const char* name) {
       notes.push_back(std::filesystem::path(name).filename());
       has_shapefiles = true;
-      return 0;
     };
     ov_exchange.Shapefile_Create_Area_Output = create;
     ov_exchange.Shapefile_Create_Line_Output = create;
     ov_exchange.Shapefile_Close_Output = [](OvWorkArea&) {
       if (std::exchange(has_shapefiles, false)) notes.push_back("closed");
-      return 0;
     };
     ov_exchange.Coverage_Create_Area_Output =
-        ov_exchange.Coverage_Create_Line_Output = [](OvWorkArea&) {
-          notes.push_back("coverage");
-          return 0;
-        };
+        ov_exchange.Coverage_Create_Line_Output = [](OvWorkArea&) { notes.push_back("coverage"); };
     ov_exchange.Coverage_Close_Output = [](OvWorkArea&) {
       notes.push_back("coverage closed");
-      return 24;
+      ov_check(24);
     };
   }
 
@@ -71,7 +67,7 @@ class SinksTest : public OutputTest {
 TEST_F(SinksTest, TablesKeepTheirColumns) {
   params.outputs.cx = params.outputs.pc = params.outputs.px = params.outputs.ct = true;
   params.outputs.par = params.outputs.lpr = params.outputs.npr = true;
-  ASSERT_EQ(ov_output_open_areas(work), 0);
+  ov_output_open_areas(work);
   const OvChainRow chain{1, 2, 3};
   OvVertex vertex{};
   vertex.at = {-5, 1234567890123};
@@ -87,9 +83,9 @@ TEST_F(SinksTest, TablesKeepTheirColumns) {
   ov_table_lpr(work, 1, 2, -7);
   ov_table_npr(work, 4, 1, 123456789);
   EXPECT_EQ(ov_table_rows(work), 5);
-  ASSERT_EQ(ov_output_close_areas(work), 0);
+  ov_output_close_areas(work);
   EXPECT_FALSE(exists("run.cx"));
-  ASSERT_EQ(ov_output_put_in_place(work), 0);
+  ov_output_put_in_place(work);
   EXPECT_EQ(read("run.cx"),
             "        1        2        3          -51234567890123    2.500000    4\n");
   EXPECT_EQ(read("run.pc"), "        2        3       -1        4        5\n");
@@ -112,8 +108,8 @@ TEST_F(SinksTest, AnnouncesWhatItOpens) {
   take_notes();
   const std::string path = folder.path / "log";
   work.log = std::fopen(path.c_str(), "w");
-  EXPECT_EQ(ov_output_open_areas(work), 0);
-  EXPECT_EQ(ov_output_open_lines(work), 0);
+  ov_output_open_areas(work);
+  ov_output_open_lines(work);
   std::fclose(work.log);
   engine.log_switch_read = engine.logging = false;
   const std::string root = params.output_root;
@@ -127,15 +123,15 @@ TEST_F(SinksTest, ShapefilesFollowTheResultKind) {
   take_notes();
   params.outputs.line_shapefile = params.outputs.area_shapefile = true;
   params.result_kinds = 1;
-  EXPECT_EQ(ov_output_open_areas(work), 0);
-  EXPECT_EQ(ov_output_close_areas(work), 0);
+  ov_output_open_areas(work);
+  ov_output_close_areas(work);
   params.result_kinds = 2;
   set_root("run_a");
-  EXPECT_EQ(ov_output_open_areas(work), 0);
-  EXPECT_EQ(ov_output_close_areas(work), 0);
+  ov_output_open_areas(work);
+  ov_output_close_areas(work);
   set_root("run_l");
-  EXPECT_EQ(ov_output_open_lines(work), 0);
-  EXPECT_EQ(ov_output_close_lines(work), 0);
+  ov_output_open_lines(work);
+  ov_output_close_lines(work);
   EXPECT_EQ(notes, (Names{"run_l", "run", "closed", "run_a", "closed", "run_l", "closed"}));
 }
 
@@ -143,9 +139,9 @@ TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
   switch_on({&OvOutputs::channels, &OvOutputs::npr, &OvOutputs::arc_refs, &OvOutputs::node_refs});
   const auto plan = [&](int32_t code) {
     params.code = OvOpCode{code};
-    EXPECT_EQ(ov_output_open_areas(work), 0);
+    ov_output_open_areas(work);
     const OvSinkPlan plan = ov_output_plan(work);
-    EXPECT_EQ(ov_output_close_areas(work), 0);
+    ov_output_close_areas(work);
     return plan;
   };
   EXPECT_TRUE(plan(17).node_references);
@@ -154,7 +150,7 @@ TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
   EXPECT_FALSE(plan(9).rings);
   EXPECT_TRUE(plan(5).region_references);
   EXPECT_FALSE(plan(5).node_references);
-  EXPECT_EQ(ov_output_put_in_place(work), 0);
+  ov_output_put_in_place(work);
   EXPECT_TRUE(exists("run.npr"));
   EXPECT_EQ(read("run.npr"), "");
   EXPECT_TRUE(plan(10).arcs);
@@ -176,15 +172,15 @@ TEST_F(SinksTest, PlanFollowsTheWorkingCode) {
 TEST_F(SinksTest, LinesStayOpenWhilePointsAreWritten) {
   switch_on({&OvOutputs::channels, &OvOutputs::npr});
   params.result_kinds = 2;
-  ASSERT_EQ(ov_output_open_lines(work), 0);
+  ov_output_open_lines(work);
   ov_table_npr(work, 1, 1, 1);
   set_root("run_p");
-  ASSERT_EQ(ov_output_open_points(work), 0);
-  ASSERT_EQ(ov_output_line_add_vertex(work, {.at = {1, 2}}, 0), 0);
-  ASSERT_EQ(ov_output_write_record(work, OvSlot::line), 0);
-  ASSERT_EQ(ov_output_close_points(work), 0);
-  ASSERT_EQ(ov_output_close_lines(work), 0);
-  ASSERT_EQ(ov_output_put_in_place(work), 0);
+  ov_output_open_points(work);
+  ov_output_line_add_vertex(work, {.at = {1, 2}}, 0);
+  ov_output_write_record(work, OvSlot::line);
+  ov_output_close_points(work);
+  ov_output_close_lines(work);
+  ov_output_put_in_place(work);
   EXPECT_EQ(record("run.rte", 1).size(), 14u);
   EXPECT_EQ(read("run.npr").size(), 30u);
 }
@@ -193,37 +189,37 @@ TEST_F(SinksTest, FailedRunsLeaveNothingOpen) {
   take_notes();
   switch_on(
       {&OvOutputs::area_shapefile, &OvOutputs::coverage, &OvOutputs::database, &OvOutputs::cx});
-  EXPECT_EQ(ov_output_open_areas(work), OV_DATABASE);
+  EXPECT_EQ(thrown_code([&] { ov_output_open_areas(work); }), OV_DATABASE);
   ov_table_cx(work, {1, 2, 3}, {});
   ov_output_abandon_sinks(work);
   EXPECT_EQ(notes, (Names{"run", "coverage"}));
   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
 
   params.outputs.database = false;
-  EXPECT_EQ(ov_output_open_areas(work), 0);
-  EXPECT_EQ(ov_output_close_areas(work), 24);
+  ov_output_open_areas(work);
+  EXPECT_EQ(thrown_code([&] { ov_output_close_areas(work); }), 24);
   switch_on({&OvOutputs::ct});
   set_root("missing/run");
-  EXPECT_EQ(ov_output_open_areas(work), OV_TABLE_CT);
+  EXPECT_EQ(thrown_code([&] { ov_output_open_areas(work); }), OV_TABLE_CT);
   switch_on({&OvOutputs::lpr});
   std::filesystem::create_directory(folder.path / "taken.lpr");
   set_root("taken");
-  EXPECT_EQ(ov_output_open_lines(work), 0);
+  ov_output_open_lines(work);
   ov_table_lpr(work, 1, 2, 3);
-  EXPECT_EQ(ov_output_close_lines(work), 0);
-  EXPECT_EQ(ov_output_put_in_place(work), OV_TABLE_PARENTAGE);
+  ov_output_close_lines(work);
+  EXPECT_EQ(thrown_code([&] { ov_output_put_in_place(work); }), OV_TABLE_PARENTAGE);
 }
 
 TEST_F(SinksTest, LabelsLeaveTheTablesOfTheirPolygons) {
   switch_on({&OvOutputs::par});
   params.markers.points_after_areas = true;
-  ASSERT_EQ(ov_output_open_areas(work), 0);
+  ov_output_open_areas(work);
   ov_table_par(work, 1, 1, 7);
-  ASSERT_EQ(ov_output_close_areas(work), 0);
-  ASSERT_EQ(ov_output_open_points(work), 0);
+  ov_output_close_areas(work);
+  ov_output_open_points(work);
   ov_table_par(work, 1, 1, 2, 8);
-  ASSERT_EQ(ov_output_close_points(work), 0);
-  ASSERT_EQ(ov_output_put_in_place(work), 0);
+  ov_output_close_points(work);
+  ov_output_put_in_place(work);
   EXPECT_EQ(read("run.par"), "         1         1         7\n");
   EXPECT_EQ(read("run_p.par"), "         1         1         2         8\n");
 }

@@ -1,4 +1,5 @@
 #include "ovproc/structure/structure.h"
+#include "tests/support/thrown_code.h"
 
 #include <map>
 #include <random>
@@ -12,7 +13,9 @@ using Polygons = std::vector<std::vector<std::vector<OvPoint>>>;  // rings of ea
 
 class StructureTest : public AreaRun {
  protected:
-  int32_t structure() { return ov_structure_run(work, nullptr); }
+  int32_t structure() {
+    return thrown_code([&] { ov_structure_run(work, nullptr); });
+  }
 
   // Each ring without the points inside its straight stretches, from its first half on.
   static std::vector<OvPoint> corners(const OvRing& ring) {
@@ -247,7 +250,7 @@ TEST_F(StructureTest, ReportsNeighboursToTheNestingMap) {
     ASSERT_TRUE(shared.selected_left && shared.selected_right);
   }
   ASSERT_EQ(structure(), 0);
-  EXPECT_EQ(ov_structure_report_polygon_pairs(work), 0);
+  ov_structure_report_polygon_pairs(work);
   EXPECT_EQ(calls, (std::map<std::vector<int32_t>, int32_t>{{{1, 0, 1}, 4},
                                                             {{1, 1, 0}, 2},
                                                             {{1, 1, 2}, 2},

@@ -8,6 +8,7 @@
 #include "ovproc/base/coords.h"
 #include "ovproc/base/tolerances.h"
 #include "tests/support/print_status.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -105,9 +106,11 @@ struct GridRun {
   }
   int32_t set_up(double tolerance) {
     params.xy_requested = params.xy_used = tolerance;
-    if (const int32_t status = ov_coord_setup_host(work, extent)) return status;
-    ov_coord_set_valid_ranges(work.frame);
-    return ov_tol_setup(work);
+    return thrown_code([&] {
+      ov_coord_setup_host(work, extent);
+      ov_coord_set_valid_ranges(work.frame);
+      ov_tol_setup(work);
+    });
   }
   double scale() const { return work.frame.mapping.xy.scale; }
 
@@ -161,15 +164,20 @@ TEST(Coordinates, CheckedAgainstWhatIsValid) {
   GridRun run(1000, 100);
   ASSERT_EQ(run.set_up(1), 0);
   const OvCoordFrame& frame = run.work.frame;
-  EXPECT_EQ(ov_coord_check_range(frame, {0, OV_GRID_LIMIT}), 0);
-  EXPECT_EQ(ov_coord_check_range(frame, {-1, -1}), OV_X_OUT_OF_RANGE);
-  EXPECT_EQ(ov_coord_check_range(frame, {0, OV_GRID_LIMIT + 1}), OV_Y_OUT_OF_RANGE);
-  EXPECT_EQ(ov_coord_check_range(frame, {ov_coord_x_to_grid(frame.mapping, 1e300), 0}),
+  ov_coord_check_range(frame, {0, OV_GRID_LIMIT});
+  EXPECT_EQ(thrown_code([&] { ov_coord_check_range(frame, {-1, -1}); }), OV_X_OUT_OF_RANGE);
+  EXPECT_EQ(thrown_code([&] {
+              ov_coord_check_range(frame, {0, OV_GRID_LIMIT + 1});
+            }),
+            OV_Y_OUT_OF_RANGE);
+  EXPECT_EQ(thrown_code([&] {
+              ov_coord_check_range(frame, {ov_coord_x_to_grid(frame.mapping, 1e300), 0});
+            }),
             OV_X_OUT_OF_RANGE);
-  EXPECT_EQ(ov_coord_check_z(frame, OV_GRID_NULL), 0);
-  EXPECT_EQ(ov_coord_check_z(frame, -1), OV_Z_OUT_OF_RANGE);
-  EXPECT_EQ(ov_coord_check_m(frame, OV_GRID_NULL), 0);
-  EXPECT_EQ(ov_coord_check_m(frame, OV_GRID_LIMIT + 1), OV_M_OUT_OF_RANGE);
+  ov_coord_check_z(frame, OV_GRID_NULL);
+  EXPECT_EQ(thrown_code([&] { ov_coord_check_z(frame, -1); }), OV_Z_OUT_OF_RANGE);
+  ov_coord_check_m(frame, OV_GRID_NULL);
+  EXPECT_EQ(thrown_code([&] { ov_coord_check_m(frame, OV_GRID_LIMIT + 1); }), OV_M_OUT_OF_RANGE);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ovproc/crack/z_cluster.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 
@@ -104,7 +105,7 @@ TEST_F(ZClusterTest, ValuesAtOnePositionAgree) {
   ov_store_add_segment(work, here, there, {});
   ov_store_add_segment(work, also_here, also_there, {});
 
-  ASSERT_EQ(ov_zcluster_nodes(work), 0);
+  ov_zcluster_nodes(work);
   for (const OvVertexAttr* entry : mean) EXPECT_EQ(entry->z, 11);
   EXPECT_EQ(apart->z, 20);
   EXPECT_EQ(missing->z, OV_GRID_NULL);
@@ -123,7 +124,7 @@ TEST_F(ZClusterTest, RefusesLayersThatTheRunDoesNotHave) {
     add(here, 1, 1, 10);
     add(here, c.layer, 60, 11);
     ov_store_add_segment(work, here, there, {});
-    EXPECT_EQ(ov_zcluster_nodes(work), c.status);
+    EXPECT_EQ(thrown_code([&] { ov_zcluster_nodes(work); }), c.status);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "request/feature_assembly.h"
 
 #include "tests/request/writer_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

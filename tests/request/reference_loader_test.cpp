@@ -1,6 +1,7 @@
 #include "request/reference_loader.h"
 
 #include "tests/request/request_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "glenvor/shapes.h"
 #include "tests/request/writer_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "tests/request/request_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "request/shape_changed.h"
 
 #include "tests/request/writer_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "request/vertex_values.h"
 
 #include "tests/request/writer_fixture.h"
+#include "tests/support/thrown_code.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "ovproc/base/tolerances.h"
 #include "ovproc/crack/crack.h"
 #include "ovproc/input/input.h"
+#include "tests/support/thrown_code.h"
 
 struct Segment {
   OvPoint from, to;
@@ -60,7 +61,7 @@ class SegmentRun {
   int32_t make_planar(const OvPlanarOptions& options = {}) {
     work.counts = {};
     ov_ugrid_size(work);
-    return ov_crack_cluster(work, options);
+    return thrown_code([&] { ov_crack_cluster(work, options); });
   }
 
   OvParamBlock params{};

@@ -4,6 +4,7 @@
 #include "runtime/lent_value.h"
 #include "runtime/poll_interval.h"
 #include "tests/host/image_fixture.h"
+#include "tests/support/thrown_code.h"
 #include "tests/writers/writer_fixture.h"
 
 namespace {
