@@ -138,20 +138,28 @@ TEST_F(StoppedChanges, LoseNoGround) {
     SCOPED_TRACE(operation.call);
     ASSERT_EQ(run(operation.run), 0);
     auto new_ground = ground(session);
-    const auto new_contents = session.contents();
-    const int questions = asked;
     int half_done = 0;
-    for (int stop = 1; stop <= questions; ++stop) {
+
+    // A call that is stopped later has changed no less, so where two leave the same, all between
+    // them do.
+    std::map<int, decltype(session.contents())> left_by{{0, old_contents},
+                                                        {asked + 1, session.contents()}};
+    const std::function<void(int, int)> stop_between = [&](int first, int last) {
+      if (last - first == 1 || left_by[first] == left_by[last]) return;
+      const int stop = std::midpoint(first, last);
       SCOPED_TRACE(stop);
-      ASSERT_EQ(run(operation.run, stop), kStop.code);
-      const auto contents = session.contents();
-      half_done += contents != old_contents && contents != new_contents;
+      EXPECT_EQ(run(operation.run, stop), kStop.code);
+      const auto& contents = left_by[stop] = session.contents();
+      half_done += contents != left_by.begin()->second && contents != left_by.rbegin()->second;
       auto left = ground(session);
       for (const auto& [name, places] : old_ground)
-        ASSERT_TRUE(std::ranges::includes(left[name], places) ||
+        EXPECT_TRUE(std::ranges::includes(left[name], places) ||
                     std::ranges::includes(left[name], new_ground[name]))
             << name;
-    }
+      stop_between(first, stop);
+      stop_between(stop, last);
+    };
+    stop_between(0, asked + 1);
     EXPECT_EQ(half_done > 0, operation.in_steps);
   }
 }
