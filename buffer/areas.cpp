@@ -118,10 +118,10 @@ bool lie_in_heaps(knfeaturecache& areas) {
 
 // The band between all buffers and all input, in one overlay. That would meet every crossing in a
 // heap, so heaps are dissolved before.
-void erase(KN_BufferOperation& op) {
+void erase(KN_BufferOperation& op, double tolerance) {
   const bool in_heaps = lie_in_heaps(op.inputs());
-  if (op.profile.all_positive || in_heaps) KN_Buffer_Dissolve_Zone(op);
-  const auto united = in_heaps ? KN_Buffer_Unite(op, op.inputs()) : nullptr;
+  if (op.profile.all_positive || in_heaps) KN_Buffer_Dissolve_Zone(op, tolerance);
+  const auto united = in_heaps ? KN_Buffer_Unite(op, op.inputs(), tolerance) : nullptr;
   const KN_OperationSlot slot(op.context, KN_ChannelCache_First_Free_Slot(op.context));
   const auto image_of = [&](knfeaturecache& cache, int32_t class_number) {
     auto image = KN_New_Image(op.context);
@@ -140,7 +140,7 @@ void erase(KN_BufferOperation& op) {
   const auto inputs = image_of(united ? *united : op.inputs(), op.inputs().description.number);
   const KN_BufferRun run = KN_Run_Setup(
       op.profile.all_positive ? KN_Setup::Buffer_Erase_Grown : KN_Setup::Buffer_Erase_Shrunk,
-      {.images = {buffers.get(), inputs.get()}});
+      {.images = {buffers.get(), inputs.get()}, .tolerance = tolerance});
   KN_Buffer_Write(op, *run, KN_Buffer_By_Parts(op),
                   [&](KN_Feature& band) { KN_Buffer_Add(op, band); });
 }
@@ -201,9 +201,9 @@ void buffer_areas(KN_BufferOperation& op) {
       KN_Buffer_Run_Zones(op, zones, KN_AREA_HALVING_CODES,
                           [&](KN_BufferPass& pass) { KN_Buffer_Areas_DoFeature(op, pass); });
   if (erases_last)
-    erase(op);
+    erase(op, last.least_tolerance);
   else if (planar && !last.direct)
-    KN_Buffer_Dissolve_All(op);
+    KN_Buffer_Dissolve_All(op, last.least_tolerance);
   else
     KN_Buffer_Add_All(op);
   KN_Buffer_Print_Stats(op, zones, planar ? 0 : KN_Buffer_Log_Drop_Outs(op));

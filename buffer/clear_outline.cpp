@@ -192,12 +192,11 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   const bool is_area = layout.kind == KN_SHAPE_POLYGON;
   const bool keeps_values = layout.has_z || layout.has_m || layout.has_ids || op.target.has_z ||
                             op.target.has_m || feature.parentage;
-  const double tolerance = op.context.buffer.tolerance_override;
-  const double on_grid = tolerance * op.graph.params.xy_scale;
+  const double on_grid = values.tolerance * op.graph.params.xy_scale;
   if (op.globe || op.host_transforms || op.tracks || op.to_lines || keeps_values ||
       layout.parts > 1 || (!layout.has_parts() && layout.points > 1) ||
       layout.points > kMostPoints || !(on_grid >= kFinestTolerance) ||
-      !(values.distance > 2 * kClusterReach * tolerance))
+      !(values.distance > 2 * kClusterReach * values.tolerance))
     return std::nullopt;
   const std::vector<OvCoord> points = points_of(feature.shape, layout);
   if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;

@@ -53,8 +53,6 @@ class Settings {
         params_(context_.settings.params, context_.settings.params),
         upper_(context_.output.upper_segments, context_.output.upper_segments),
         lower_(context_.output.lower_segments, context_.output.lower_segments),
-        override_(context_.buffer.tolerance_override, context_.buffer.tolerance_override),
-        factor_(context_.buffer.tolerance_factor, 1),
         globe_(context_.buffer.globe, globe),
         no_report_(context_.counts.no_report, true),
         no_steps_(context_.progress.suppressed, true) {
@@ -68,7 +66,6 @@ class Settings {
   const KN_Mbr hosts_extent_;
   const KN_LentValue<KN_ContextParams> params_;
   const KN_LentValue<int32_t> upper_, lower_;
-  const KN_LentValue<double> override_, factor_;
   const KN_LentValue<const OvGlobe*> globe_;
   const KN_LentValue<bool> no_report_, no_steps_;
 };
@@ -104,9 +101,10 @@ void integrate(KN_Graph& graph, KN_Class& cls, const KN_Mbr& area) {
   KN_Graph_Integrate_Tiled_Core(*copy, {&area, nullptr, kStartLevel, kIntegrationLevels, nullptr});
 }
 
-// Into a cache, or without one to the host.
-void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, KN_OPTION parts,
-                    knfeaturecache* into) {
+// Into a cache, or without one to the host. The tiles ask the context for their tolerance.
+void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, double tolerance,
+                    KN_OPTION parts, knfeaturecache* into) {
+  const KN_LentValue lent(op.context.buffer.tolerance_override, tolerance);
   KN_FeatureBoxIndex all, merged;
   KN_Buffer_Each_Feature(
       areas, [&](const KN_Feature& area) { KN_FeatureBoxIndex_Add_Feature(all, area); });
@@ -296,8 +294,8 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
                                   std::span<const int32_t> halving_codes,
                                   const std::function<void(KN_BufferPass& pass)>& run_pass) {
   KN_BufferPass pass{};
+  double tolerance = -1;  // also where an earlier zone has left nothing
   for (KN_BufferZone zone{}; KN_BufferZones_Next(zones, zone);) {
-    op.context.buffer.tolerance_factor = zone.tolerance_factor;
     KN_Progress_Start_Sequence(op.context);
     pass = {zone};
     // Parts that are apart after this zone may meet in the next.
@@ -308,6 +306,7 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
     const KN_Status status = KN_Run_Operation([&] { run_pass(pass); });
     auto aliases = std::exchange(op.ids.current, std::make_unique<KN_FidAliasMap>());
     if (status.ok()) {
+      if (pass.least_tolerance < DBL_MAX) tolerance = pass.least_tolerance;
       op.ids.previous = std::move(aliases);
       if (zone.last) break;
       if (op.previous) KN_Buffer_Discard(*op.previous);
@@ -321,7 +320,7 @@ KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zon
     }
     op.buffers = KN_Buffer_New_Cache(op);
   }
-  if (pass.least_tolerance < DBL_MAX) op.context.buffer.tolerance_override = pass.least_tolerance;
+  pass.least_tolerance = tolerance;
   return pass;
 }
 
@@ -345,27 +344,27 @@ void KN_Buffer_Add_All(KN_BufferOperation& op) {
 }
 
 std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas,
-                                                bool shows_steps) {
+                                                double tolerance, bool shows_steps) {
   std::optional<HiddenSteps> hidden;
   if (!shows_steps) hidden.emplace(op.context);
   auto united = KN_Buffer_New_Cache(op);
-  dissolve_tiled(op, areas, KN_OPTION_PARTS_SINGLE, united.get());
+  dissolve_tiled(op, areas, tolerance, KN_OPTION_PARTS_SINGLE, united.get());
   return united;
 }
 
-void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op) {
-  auto dissolved = KN_Buffer_Unite(op, *op.buffers);
+void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op, double tolerance) {
+  auto dissolved = KN_Buffer_Unite(op, *op.buffers, tolerance);
   KN_Buffer_Discard(*op.buffers);
   op.buffers = std::move(dissolved);
 }
 
-void KN_Buffer_Dissolve_All(KN_BufferOperation& op) {
+void KN_Buffer_Dissolve_All(KN_BufferOperation& op, double tolerance) {
   const HiddenSteps hidden(op.context);
   op.context.output.upper_segments = op.context.output.lower_segments = 0;
-  if (!op.to_lines) return dissolve_tiled(op, *op.buffers, op.options.parts, nullptr);
+  if (!op.to_lines) return dissolve_tiled(op, *op.buffers, tolerance, op.options.parts, nullptr);
 
   const auto dissolved = KN_Buffer_New_Cache(op);
-  dissolve_tiled(op, *op.buffers, op.options.parts, dissolved.get());
+  dissolve_tiled(op, *op.buffers, tolerance, op.options.parts, dissolved.get());
   KN_Buffer_Each_Feature(*dissolved, [&](KN_Feature& area) {
     KN_Check(KN_Fid_Get_New(&op.context, &op.output, &area.id));
     KN_Buffer_Add(op, area);

@@ -165,13 +165,13 @@ struct KN_BufferPass {
   KN_BufferZone zone;
   bool only_grows = false;           // distances count without their sign
   bool direct = false;               // the buffers come from one dissolve, and need no other
-  double least_tolerance = DBL_MAX;  // of the dissolves of its features
+  double least_tolerance = DBL_MAX;  // of its features
 };
 
 // Runs the pass for every zone: it reads op.zone_input(), adds to op.buffers and enters each buffer
 // in op.ids.current. When it throws one of the codes, and not as the host's answer, all it has made
 // is dropped and the zone is halved, up to 16 times. The caller has announced a progress sequence
-// for each zone. Answers the last pass, and leaves its least tolerance as the context's override.
+// for each zone. Answers the last pass, with the least tolerance of the last that had features.
 KN_BufferPass KN_Buffer_Run_Zones(KN_BufferOperation& op, KN_BufferZoneList& zones,
                                   std::span<const int32_t> halving_codes,
                                   const std::function<void(KN_BufferPass& pass)>& run_pass);
@@ -185,14 +185,15 @@ void KN_Buffer_Add(KN_BufferOperation& op, KN_Feature& feature);
 void KN_Buffer_Add_All(KN_BufferOperation& op);
 
 // All buffers dissolved into each other, tile by tile and without steps for the host.
-void KN_Buffer_Dissolve_All(KN_BufferOperation& op);
+void KN_Buffer_Dissolve_All(KN_BufferOperation& op, double tolerance);
 
 // The same for the next zone: a feature for each polygon takes the place of the buffers.
-void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op);
+void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op, double tolerance);
 
 // The union of areas, each polygon by itself. The host gets the steps of the tiles only if asked.
+// Below 0 the tolerance is the graph's.
 std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas,
-                                                bool shows_steps = false);
+                                                double tolerance, bool shows_steps = false);
 
 // After the last zone: writes the inputs that have no buffer to the buffer log, and counts them.
 // Planar buffers do not tell their inputs: there only those count that are in ids.without_output.

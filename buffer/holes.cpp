@@ -51,7 +51,7 @@ KN_Mbr box_at(const KN_ShapeVertex& at) {
 // The counter of the test by which a hole closes, or null when it stays.
 int32_t* closing_test(const Polygon& polygon, int32_t ring, const KN_BufferValues& values,
                       KN_BufferRunStats& stats) {
-  const auto [distance, chord_height] = values;
+  const double distance = values.distance, chord_height = values.chord_height;
   const auto closes = [=](double width) {
     return distance > width / 2 - kClosingMargin * chord_height;
   };

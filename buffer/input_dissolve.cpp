@@ -4,25 +4,24 @@
 
 #include "buffer/inlets.h"
 #include "buffer/slivers.h"
-#include "runtime/lent_value.h"
 
 namespace {
 
+constexpr double kOfGraph = -1;                         // as a tolerance
 constexpr double kSliverWidth = 4, kSliverLength = 12;  // tolerances
 
 }  // namespace
 
 std::unique_ptr<knfeaturecache> KN_Buffer_Dissolve_Input(KN_BufferOperation& op,
                                                          knfeaturecache& input) {
-  const KN_LentValue of_graph(op.context.buffer.tolerance_override, -1.0);
   const bool closes_holes = op.profile.many_rings && !op.globe && !op.host_transforms;
   const auto fewer_holes = closes_holes ? KN_Buffer_Close_Holes(op, input) : nullptr;
   knfeaturecache& areas = fewer_holes ? *fewer_holes : input;
-  auto dissolved = KN_Buffer_Unite(op, areas, true);
+  auto dissolved = KN_Buffer_Unite(op, areas, kOfGraph, true);
   if (const double mouth = KN_Buffer_Inlet_Mouth(op)) {
     const auto closed = KN_Buffer_Close_Inlets(op, *dissolved, mouth);
     KN_Buffer_Discard(*dissolved);
-    dissolved = KN_Buffer_Unite(op, *closed, true);
+    dissolved = KN_Buffer_Unite(op, *closed, kOfGraph, true);
     KN_Buffer_Discard(*closed);
   }
 

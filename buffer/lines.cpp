@@ -185,7 +185,7 @@ void buffer_lines(KN_BufferOperation& op, const KN_LineAttempt& attempt) {
   KN_BufferRunStats& stats = op.context.buffer.stats;
   if (options.planar() && !last.direct && !op.to_lines) {
     ++stats.final_dissolves;
-    KN_Buffer_Dissolve_All(op);
+    KN_Buffer_Dissolve_All(op, last.least_tolerance);
   } else {
     KN_Buffer_Add_All(op);
   }

@@ -99,14 +99,13 @@ double KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, const KN_Context& co
   if (buffer.globe) {
     values.chord_height = KN_Buffer_Geodesic_Chord_Height(values);
     const KN_Mbr& extent = grid.extent ? *grid.extent : buffer.data_extent;
-    return ov_geodesic_tolerance_grid(*buffer.globe, values.chord_height, extent, grid.prints) *
-           buffer.tolerance_factor;
+    return ov_geodesic_tolerance_grid(*buffer.globe, values.chord_height, extent, grid.prints);
   }
   const double radius = std::abs(values.distance);
   int32_t points = 0;
   KN_Check(KN_Buffer_Get_NumCirclePoints(radius, values.chord_height, &points));
   values.chord_height = KN_Buffer_Get_ChordHeight(radius, points);
-  return std::max(2 * values.chord_height, graph.params.xy_tolerance) * buffer.tolerance_factor;
+  return std::max(2 * values.chord_height, graph.params.xy_tolerance);
 }
 
 std::optional<KN_BufferValues> KN_Buffer_Own_Values(const KN_Feature& feature,

@@ -8,6 +8,7 @@
 
 struct KN_BufferValues {
   double distance, chord_height;
+  double tolerance = -1;  // with which the buffer is dissolved, once its feature is set up
 };
 
 // Throws KN_STATUS_DISTANCE for a distance that is not finite, and KN_STATUS_CHORD_HEIGHT for a
@@ -21,9 +22,9 @@ constexpr double kMostGeodesicChordHeight = 100;
 double KN_Buffer_Geodesic_Chord_Height(const KN_BufferValues& values);
 
 // Fits the chord height to a whole number of circle points, and answers the tolerance with which
-// buffers of those values are dissolved: twice that height or the graph's tolerance, times the
-// zone's factor. Changes nothing unless both values are numbers, and then answers -1. Throws
-// KN_STATUS_RADIUS for a distance of 0.
+// buffers of those values are dissolved: twice that height or the graph's tolerance. Changes
+// nothing unless both values are numbers, and then answers -1. Throws KN_STATUS_RADIUS for a
+// distance of 0.
 //
 // With a globe the height is the geodesic one, no distance is refused, and the tolerance is what
 // the height measures in the input's extent, or in the one given.

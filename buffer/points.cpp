@@ -36,16 +36,14 @@ void draw_circles(KN_BufferOperation& op, KN_ClassImage& points, const KN_Buffer
                   const KN_BufferWriting& writing, const KN_BufferSink& sink) {
   const auto request = KN_New_Request(op.context);
   KN_Request_Setup(*request, KN_Setup::Buffer_Points_Raw, {.images = {&points}});
-  if (const int32_t status =
-          Ovproc_Buffer_Points(request->control, values.distance, values.chord_height))
+  if (const int32_t status = Ovproc_Buffer_Points(request->control, values))
     throw KN_Status{KN_KIND_PROCESSOR, status};
   KN_Write_Buffer_Outlines(*KN_New_Writer(*request, points), op.target, writing,
                            KN_Write_Context_Methods(op.context), sink);
 }
 
 void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& circles,
-                    const KN_Feature& points) {
-  KN_BufferPass pass{kWholeDistance};
+                    const KN_Feature& points, KN_BufferPass& pass) {
   const KN_BufferValues values =
       KN_Buffer_Set_Up_Feature(op.graph, op.context, pass, points, op.values);
   if (!op.options.planar() && KN_Buffer_Keep_Clear(op, points, values, nullptr)) return;
@@ -74,8 +72,9 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   draw_circles(op, *image, values, {.one_feature = false, .host_numbers = false},
                [&](KN_Feature& circle) { pile.add({KN_KeptShape(circle)}); });
   if (pile.empty() && op.options.multi_part()) throw KN_STATUS_EMPTY_CIRCLE;
-  KN_Buffer_Stage_Pile(op, pile, circles);
-  const KN_BufferRun run = KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve);
+  KN_Buffer_Stage_Pile(op, pile, values.tolerance, circles);
+  const KN_BufferRun run =
+      KN_Buffer_Dissolve_Image(circles, KN_Setup::Buffer_Dissolve, values.tolerance);
   extent.reset();
   const KN_BufferWriting writing{.one_feature = op.options.multi_part(),
                                  .rows = op.options.planar() ? nullptr : points.rows};
@@ -85,14 +84,14 @@ void buffer_feature(KN_BufferOperation& op, KN_WorkImage& image, KN_WorkImage& c
   });
 }
 
-void buffer_each(KN_BufferOperation& op) {
+void buffer_each(KN_BufferOperation& op, KN_BufferPass& pass) {
   KN_WorkImage circles(op.context, op.graph);
   KN_WorkImage image(op.context, op.graph, KN_FTYPE_POINT);
   KN_Buffer_Each_Feature(op.loaded, [&](KN_Feature& points) {
     KN_ClassImage_Poll(*op.loaded.image);
     KN_Check(KN_Class_Transform_Feature(&op.input, true, &points));
     try {
-      buffer_feature(op, image, circles, points);
+      buffer_feature(op, image, circles, points, pass);
     } catch (...) {
       KN_BufferLog_Report_Failure(op.context, points, KN_Exception_Status());
       throw;
@@ -109,11 +108,11 @@ void buffer_points(KN_BufferOperation& op) {
   KN_Progress_Add_Sequences(op.context, &op.graph, 1);
   KN_Progress_Start_Sequence(op.context);
   KN_Progress_Set_Steps(op.context, &op.graph, op.loaded.features);
-  buffer_each(op);
+  KN_BufferPass pass{kWholeDistance};
+  buffer_each(op, pass);
   if (op.to_lines) return;
-  KN_BufferPass last{kWholeDistance};
-  if (op.options.planar() && !KN_Buffer_Dissolve_Few(op, last, {}))
-    KN_Buffer_Dissolve_All(op);
+  if (op.options.planar() && !KN_Buffer_Dissolve_Few(op, pass, {}))
+    KN_Buffer_Dissolve_All(op, pass.least_tolerance);
   else
     KN_Buffer_Add_All(op);
 }

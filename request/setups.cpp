@@ -92,8 +92,7 @@ enum Trait {
   kTileOverload = 16,         // of that, only whether it is overloaded
   kLendsStorage = 32,         // the request's memory cache holds the result lists
   kRules = 64,                // names the types of the rules to be checked
-  kToleranceOfContext = 128,  // where it has one; without any of these, the graph's
-  kToleranceOfZone = 256,
+  kToleranceOfContext = 128,  // where it has one; without any of these, the given one
   kToleranceOfSeam = 512,
   kToleranceOfIdentity = 1024,
   kNoTolerance = 2048,
@@ -178,8 +177,8 @@ constexpr Setup match_errors(KN_FTYPE kind, Layer merged, OvOpCode code) {
   return {{{Layer::image, kind, merged.read_as}, merged}, kEither, code, kOfErrors};
 }
 
-constexpr Setup buffer_overlay(const char* selection, int32_t traits = 0) {
-  return {{areas(), areas(2)}, selection, OV_OP_OVERLAY, traits, {kQuiet}};
+constexpr Setup buffer_overlay(const char* selection) {
+  return {{areas(), areas(2)}, selection, OV_OP_OVERLAY, 0, {kQuiet}};
 }
 
 constexpr Setup pair_test(KN_FTYPE table) {
@@ -319,7 +318,7 @@ constexpr Setup setup_of(KN_Setup setup) {
               0,
               {kQuiet}};
     case Buffer_Areas_From_Lines:
-      return {{outlines()}, kOne, OV_OP_AREAS_FROM_LINES, kToleranceOfContext, {kQuiet}};
+      return {{outlines()}, kOne, OV_OP_AREAS_FROM_LINES, 0, {kQuiet}};
     case Labeled_Polygons_Split:
       return {{areas(), lines(2), points()}, "{SEL 1; SEL 2; OR; IDL 3;}", kSplit};
     case Area_Split:
@@ -541,19 +540,15 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{points()}, kOne, OV_OP_POINTS_POINTS_NONPLANAR};
 
     case Buffer_Final_Dissolve:
-      return {{areas()}, kDissolve, OV_OP_OVERLAY, kToleranceOfZone, {kQuiet}};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, 0, {kQuiet}};
     case Buffer_Band_Dissolve:
-      return {{areas()}, kDissolve, OV_OP_OVERLAY, kToleranceOfContext, {kQuiet}};
+      return {{areas()}, kDissolve, OV_OP_OVERLAY, 0, {kQuiet}};
     case Buffer_Group_Dissolve:
       return {{areas()}, kDissolve, OV_OP_DISSOLVE, kNoTolerance, {kQuiet}};
     case Buffer_Dissolve:
-      return {{areas()}, kDissolve, OV_OP_DISSOLVE, kToleranceOfContext, {kQuiet, kRefineGrid}};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, 0, {kQuiet, kRefineGrid}};
     case Buffer_Raw_Dissolve:
-      return {{areas()},
-              kDissolve,
-              OV_OP_DISSOLVE,
-              kToleranceOfContext,
-              {kQuiet, kRefineGrid, {&C::RawDissolve, 1}}};
+      return {{areas()}, kDissolve, OV_OP_DISSOLVE, 0, {kQuiet, kRefineGrid, {&C::RawDissolve, 1}}};
     case Buffer_Lines_Raw:
       return {{lines()},
               kOne,
@@ -577,9 +572,9 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Buffer_Area_Inner_Band:
       return buffer_overlay("{SEL 1; SEL 2; AND; IDL 1; IDL 2}");
     case Buffer_Erase_Grown:
-      return buffer_overlay("{SEL 1; SEL 2; NOT; AND; IDL 1}", kToleranceOfContext);
+      return buffer_overlay("{SEL 1; SEL 2; NOT; AND; IDL 1}");
     case Buffer_Erase_Shrunk:
-      return buffer_overlay("{SEL 2; SEL 1; NOT; AND; IDL 2}", kToleranceOfContext);
+      return buffer_overlay("{SEL 2; SEL 1; NOT; AND; IDL 2}");
 
     case Build_Coverage:
       return {{areas(), lines(), points()},
@@ -715,19 +710,18 @@ void add_layers(C& c, const Setup& setup, const KN_SetupInput& input) {
 
 // ---- The rest
 
-double tolerance_of(const KN_OverlayRequest& request, int32_t traits, double of_graph) {
+double tolerance_of(const KN_OverlayRequest& request, int32_t traits, double given) {
   const KN_ContextBuffer& context = request.context->buffer;
   if (traits & kNoTolerance) return 0;
   if (traits & kToleranceOfContext && context.tolerance_override >= 0)
     return context.tolerance_override;
-  if (traits & kToleranceOfZone) return of_graph * context.tolerance_factor;
-  if (traits & kToleranceOfSeam) return of_graph / kClusterReach;
+  if (traits & kToleranceOfSeam) return given / kClusterReach;
   if (traits & kToleranceOfIdentity) {
     const OvCoordConversion& model = request.model;
     return 2 * ov_coord_from_grid(kMinXYGridTolerance, 0, model.xy.scale, model.xy.inverse_scale,
                                   model.rounding);
   }
-  return of_graph;
+  return given;
 }
 
 void take_tile(C& c, int32_t traits, const KN_TileStatus* tile) {
@@ -773,7 +767,8 @@ void KN_Request_Setup(KN_OverlayRequest& request, KN_Setup which, const KN_Setup
   select(c, setup.selection, input.option);
   c.OperationCode = code_for(setup.code, input.option);
   if (const KN_Graph* graph = input.images[0]->graph) {
-    c.Tolerance = tolerance_of(request, setup.traits, graph->params.xy_tolerance);
+    c.Tolerance = tolerance_of(request, setup.traits,
+                               input.tolerance < 0 ? graph->params.xy_tolerance : input.tolerance);
     if (setup.traits & kZTolerance) c.ZTolerance = graph->params.z_tolerance;
   }
   if (!(setup.traits & kDefaultPreference)) {

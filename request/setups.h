@@ -184,6 +184,8 @@ struct KN_SetupInput {
   // The output root of the earlier run whose results are the layers, or a coverage.
   const char* root = nullptr;
 
+  double tolerance = -1;  // in place of the graph's
+
   // The types of the rules of a validation, in the order of its rule set, and for each class of the
   // graph what KN_RuleSet_Class_Flags says.
   std::span<const int32_t> rule_types = {};

@@ -88,11 +88,10 @@ struct KN_ContextOutput {
   bool queue_parallel_adds = false;
 };
 
-// Buffers: their tolerance, statistics, the descending circle counter.
+// Buffers: statistics, the descending circle counter.
 struct KN_ContextBuffer {
   FILE* log = nullptr;
-  double tolerance_override = -1;  // of the dissolves; below 0 they take the graph's
-  double tolerance_factor = 1;     // of the zone at work
+  double tolerance_override = -1;  // of a dissolve in tiles; below 0 it takes the graph's
 
   // While a geodesic buffer runs: its ellipsoid, else null, and the extent of its input.
   const OvGlobe* globe = nullptr;

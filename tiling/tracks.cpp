@@ -61,7 +61,6 @@ void KN_Track_Copy_Run_Settings(KN_Context& track, const KN_Context& operation) 
   track.output.lower_segments = operation.output.lower_segments;
   track.progress.suppressed = operation.progress.suppressed;
   track.model = operation.model;
-  track.buffer.tolerance_factor = operation.buffer.tolerance_factor;
   track.buffer.globe = operation.buffer.globe;
   track.buffer.data_extent = operation.buffer.data_extent;
 

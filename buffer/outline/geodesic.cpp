@@ -62,7 +62,7 @@ OvGeodesicPen::OvGeodesicPen(OvOutline& outline, const OvGeodesicLine& line,
       counts_(outline.work.buffer_counts),
       cutter_(globe_, style.chord_height, counts_),
       pole_(ov_geodesic_pole_check(line, style)),
-      rim_(kRimTolerances * ov_context(outline.work)->buffer.tolerance_override),
+      rim_(kRimTolerances * style.tolerance),
       far_(style.distance > kFarDistance * globe_.axis),
       way_back_(style.distance * (style.favours_left && !far_ ? kShortSide : 1)),
       distance_(style.distance) {}

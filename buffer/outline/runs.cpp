@@ -174,8 +174,8 @@ bool draw(Run& run, const OvBufferLine& line, const OvBufferStyle& style, bool d
   ov_geodesic_buffer_setup(*run.globe, style.chord_height);
   // Near a pole the dissolve of the zone before has left vertices that are apart only in degrees.
   // Each would get an arc or a spike, and so they would multiply from zone to zone.
-  const double tolerance = ov_context(run.work)->buffer.tolerance_override;
-  const double least_gap = style.favours_left ? 2 * ov_radians(tolerance) * run.globe->axis : 0;
+  const double least_gap =
+      style.favours_left ? 2 * ov_radians(style.tolerance) * run.globe->axis : 0;
   const OvGeodesicLine course(*run.globe, line.points, run.box, least_gap);
   OvGeodesicPen pen(outline, course, style);
   draw_with(pen, outline, {course.places}, style, deloops, [&] {
@@ -211,6 +211,12 @@ void draw_outer_side(Run& run, const OvBufferLine& line, OvBufferStyle style, bo
   if (!is_only_ring)
     for (int32_t i = ring.last(); i >= 0; --i) run.outline.emit_point(points[i], i);
   run.outline.close();
+}
+
+OvBufferStyle style_of(const KN_BufferValues& values) {
+  return {.distance = values.distance,
+          .chord_height = values.chord_height,
+          .tolerance = values.tolerance};
 }
 
 // Each point has its own pole to heed, whatever the box of its feature says.
@@ -261,32 +267,31 @@ int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, Ov
   });
 }
 
-int32_t Ovproc_Buffer_Points(const OverlayControlData& request, double distance,
-                             double chord_height) {
+int32_t Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values) {
   return run(request, Labels::become_sources, [&](Run& run) {
     run.each_record([&](int32_t n) {
       run.require_single_heights();
-      if (!(distance > 0)) return;
+      if (!(values.distance > 0)) return;
       const OvBufferLine points = run.read();
       for (int32_t point = 0; point <= points.last(); ++point) {
-        draw_circle(run, points, point, {distance, chord_height});
+        draw_circle(run, points, point, style_of(values));
         run.write(points, n, run.record.feature);
       }
     });
   });
 }
 
-int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, double chord_height,
+int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
                             const OvBufferStretch& stretch, bool last_zone, OvBufferSide needed,
                             std::vector<OvCoord>* vertices) {
   return run(request, Labels::become_sources, [&](Run& run) {
     const bool is_only_ring = !run.seek(kFirstRecord + 1);
     run.go_to(stretch);
     run.require_single_heights();
-    OvBufferStyle style{.distance = std::abs(distance),
-                        .chord_height = chord_height,
-                        .labels_joins = last_zone,
-                        .favours_left = run.globe && needed != OvBufferSide::full};
+    OvBufferStyle style = style_of(values);
+    style.distance = std::abs(style.distance);
+    style.labels_joins = last_zone;
+    style.favours_left = run.globe && needed != OvBufferSide::full;
     if (!(style.distance > 0) || stretch.count == 0) return;
     const OvBufferLine line = run.read(stretch);
     if (run.globe && needed == OvBufferSide::right)
@@ -303,10 +308,11 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, 
   });
 }
 
-int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, double chord_height,
+int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
                             OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
                             OvBufferLineResult& result) {
-  OvBufferStyle style{distance, chord_height, side, {}};
+  OvBufferStyle style = style_of(values);
+  style.side = side;
   bool crossed_edge = false;
   const int32_t status = run(request, Labels::become_sources, [&](Run& run) {
     run.go_to(stretch);

@@ -9,6 +9,7 @@
 // geodesic.h).
 
 #include "buffer/outline/walk.h"
+#include "buffer/parameters.h"
 #include "request/overlay_request.h"
 
 // Vertices of one record of the table.
@@ -32,14 +33,13 @@ int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, Ov
 
 // A circle around every point; none for a distance that is not above 0. OV_BUFFER_HEIGHTS for a
 // record with several Z at one place.
-int32_t Ovproc_Buffer_Points(const OverlayControlData& request, double distance,
-                             double chord_height);
+int32_t Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values);
 
 // The full outline of a stretch of a ring at the distance, whatever its sign; none for 0. A long
 // one is delooped unless the request says SkipDelooping. In the last zone its arcs get labels.
 // OV_NO_SUCH_RECORD for none, OV_BUFFER_HEIGHTS as above. `vertices`, if given, takes those of the
 // stretch. On a globe the outline may fall short of the distance on the side that is not `needed`.
-int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, double distance, double chord_height,
+int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
                             const OvBufferStretch& stretch, bool last_zone,
                             OvBufferSide needed = OvBufferSide::full,
                             std::vector<OvCoord>* vertices = nullptr);
@@ -54,7 +54,7 @@ struct OvBufferLineResult {
 // The outline of a stretch of a line, delooped unless the request says SkipDelooping. The two
 // values that the image keeps for the feature replace distance and chord height. There is none for
 // a distance that is not above 0. The result is stored on success.
-int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, double distance, double chord_height,
+int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
                             OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
                             OvBufferLineResult& result);
 

@@ -31,6 +31,7 @@ struct OvBufferStyle {
   OvBufferCaps caps = {true, true};
   bool labels_joins = false;  // of a full outline; those of a one-sided one always get labels
   bool favours_left = false;  // a full outline need not reach as far on the right (geodesic.h)
+  double tolerance = -1;      // of the dissolve that follows, if there is one
   double slack = 0;  // a one-sided one may pass over points so near to the way between two others
 
   bool full() const { return side == OvBufferSide::full; }

@@ -27,7 +27,8 @@ bool make_band(KN_BufferOperation& op, KN_WorkImages& images, const KN_Feature& 
     KN_Buffer_Draw_Area_Stretch(op, how, stretch, images.feature,
                                 KN_Buffer_Stage(op, images.outlines), true);
     if (op.options.overlay != KN_OPTION_UNION && &stretch != &stretches.back()) continue;
-    const KN_BufferRun run = KN_Buffer_Dissolve_Image(images.outlines, KN_Setup::Buffer_Dissolve);
+    const KN_BufferRun run =
+        KN_Buffer_Dissolve_Image(images.outlines, KN_Setup::Buffer_Dissolve, how.values.tolerance);
     KN_Buffer_Write(op, *run, {.one_feature = false}, KN_Buffer_Stage(op, images.group));
     images.outlines.renew();
   }

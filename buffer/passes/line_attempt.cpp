@@ -74,6 +74,8 @@ class Attempt {
   }
 
  private:
+  double tolerance() const { return outlining_.values.tolerance; }
+
   KN_LineOutline draw(const KN_Stretch& stretch) {
     return KN_Buffer_Draw_Line_Stretch(op_, outlining_, stretch, image_);
   }
@@ -93,7 +95,8 @@ class Attempt {
                                                                 : KN_Setup::Buffer_Raw_Dissolve;
     const KN_RefusalWatch watch;
     try {
-      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1}, {setup, !divides, pieces});
+      return KN_Buffer_Dissolve_Outlines(op_, context_, {&outline, 1},
+                                         {setup, tolerance(), !divides, pieces});
     } catch (const KN_Status& status) {
       if (status.code != OV_CRACK_OVERFLOW || !divides || watch.host_refused()) throw;
     }
@@ -105,7 +108,7 @@ class Attempt {
       KN_LineOutline drawn = draw(piece);
       std::ranges::move(dissolve(piece, drawn, KN_BufferPieces::whole), std::back_inserter(group));
     }
-    return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve, pieces);
+    return KN_Buffer_Dissolve_Group(op_, context_, group, pieces);
   }
 
   KN_KeptShapes green_part(const KN_Stretch& part, KN_BufferPieces pieces) {
@@ -113,8 +116,9 @@ class Attempt {
     KN_KeptShapes polygons = timed("rawdissolve", [&] { return dissolve(part, outline, pieces); });
     // The split would drop what lies beyond the edge of the span, away from the line.
     if (!how_.splits || polygons.empty() || outline.drawn.crossed_edge) return polygons;
-    return timed("onesidedsplit",
-                 [&] { return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons); });
+    return timed("onesidedsplit", [&] {
+      return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons, tolerance());
+    });
   }
 
   // A part that is too small to leave anything does not cost the others their buffers.
@@ -127,8 +131,7 @@ class Attempt {
       std::ranges::move(green_part(part, KN_BufferPieces::whole), std::back_inserter(group));
     group = KN_Buffer_Merge_Heap(op_, context_, std::move(group));
     return timed("groupdissolve", [&] {
-      return KN_Buffer_Dissolve_Group(op_, context_, group, KN_Setup::Buffer_Group_Dissolve,
-                                      KN_BufferPieces::by_parts);
+      return KN_Buffer_Dissolve_Group(op_, context_, group, KN_BufferPieces::by_parts);
     });
   }
 
@@ -139,7 +142,7 @@ class Attempt {
       KN_LineOutline outline = KN_Buffer_Draw_Line_Stretch(op_, outlining_, stretch, line);
       outlines.add(op_.staged, outline.shape.feature());
     };
-    KN_BufferTracks_Run(op_, line_, KN_FTYPE_LINE, stretches_, draw,
+    KN_BufferTracks_Run(op_, line_, KN_FTYPE_LINE, stretches_, tolerance(), draw,
                         [&](KN_Feature& polygon) { polygons.emplace_back(polygon); });
     return polygons;
   }
@@ -162,12 +165,13 @@ class Attempt {
       if (pile.is_small()) {
         std::vector<KN_LineOutline> outlines = pile.take();
         return KN_Buffer_Dissolve_Outlines(
-            op_, context_, outlines, {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts});
+            op_, context_, outlines,
+            {KN_Setup::Buffer_Dissolve, tolerance(), true, KN_BufferPieces::by_parts});
       }
-      polygons = KN_Buffer_Merge_Pile(op_, context_, pile);
+      polygons = KN_Buffer_Merge_Pile(op_, context_, pile, tolerance());
     }
-    return KN_Buffer_Dissolve_Group(op_, context_, polygons, KN_Setup::Buffer_Band_Dissolve,
-                                    KN_BufferPieces::by_parts);
+    return KN_Buffer_Dissolve_Group(op_, context_, polygons, KN_BufferPieces::by_parts,
+                                    tolerance());
   }
 
   const KN_LineRun& run_;

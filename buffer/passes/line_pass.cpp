@@ -103,7 +103,8 @@ class LinePass {
   void finish() {
     if (!pile_.empty()) empty_pile(pile_.is_small() && op_.buffers->features == 0);
     knfeaturecache_Release_Feature(input_);
-    if (piles_up_ && !pass_.zone.last && !pass_.direct) KN_Buffer_Dissolve_Zone(op_);
+    if (piles_up_ && !pass_.zone.last && !pass_.direct)
+      KN_Buffer_Dissolve_Zone(op_, pass_.least_tolerance);
   }
 
   // ---- The pile
@@ -111,9 +112,8 @@ class LinePass {
   void empty_pile(bool is_all = false) {
     std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups();
     std::vector<std::optional<KN_KeptShapes>> dissolved(groups.size());
-    KN_OutlineDissolve how = kGroupDissolve;
-    if (is_all) how = {KN_Setup::Buffer_Dissolve, true, KN_BufferPieces::by_parts};
-    op_.context.buffer.tolerance_override = pile_tolerance_;
+    KN_OutlineDissolve how = KN_Group_Dissolve(pile_tolerance_);
+    if (is_all) how = {KN_Setup::Buffer_Dissolve, pile_tolerance_, true, KN_BufferPieces::by_parts};
     KN_Buffer_Share_Work(op_, groups.size(), [&](KN_Context& context, std::size_t group) {
       dissolved[group] = dissolve(context, groups[group], how);
     });

@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "host/mbr.h"
-#include "runtime/lent_value.h"
 #include "runtime/log.h"
 
 namespace {
@@ -77,15 +76,15 @@ class Recovery {
   }
 
   std::optional<KN_LineResult> attempt() {
-    const KN_LentValue factor(context_.buffer.tolerance_factor,
-                              zone_.tolerance_factor * how_.tolerance_factor);
     KN_BufferValues values = line_.values;
     if (line_.has_own_values) KN_Buffer_Adjust_Chord_Height(op_.graph, context_, values);
     KN_BufferPass pass{.zone = zone_, .only_grows = true};
+    pass.zone.tolerance_factor *= how_.tolerance_factor;
     values = KN_Buffer_Set_Up_Feature(op_.graph, context_, pass, line_.shape.feature(), values,
                                       !how_.green);
+    tolerance_ = values.tolerance;
     std::optional<KN_LineResult> result = run_.attempt(run_, context_, line_, values, how_);
-    if (result) result->tolerance = pass.least_tolerance;
+    if (result) result->tolerance = tolerance_;
     return result;
   }
 
@@ -127,7 +126,7 @@ class Recovery {
     if (on_track_) return std::nullopt;
     const KN_Mbr extent = box();
     const double size = std::max(extent.xmax - extent.xmin, extent.ymax - extent.ymin);
-    if (!run_.no_split && size >= kTinyLine * context_.buffer.tolerance_override) throw status_;
+    if (!run_.no_split && size >= kTinyLine * tolerance_) throw status_;
     KN_Log_Print(KN_Log_Stream_If_Enabled(), "%s Dropout Feature %" PRId64 "\n",
                  run_.no_split ? "SingleZone" : " General", line_.id);
     return std::nullopt;
@@ -165,6 +164,7 @@ class Recovery {
       on_track_ ? std::span<const Retry>(kTrackRetries) : kRetries;
   KN_LineTry how_{};
   KN_Status status_ = KN_OK;  // of the last attempt
+  double tolerance_ = 0;
 };
 
 }  // namespace

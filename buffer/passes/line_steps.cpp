@@ -38,10 +38,10 @@ int32_t number_in_image(const int32_t* shape, int32_t number) {
 }
 
 // Every face of the outlines is made, also those that lie in holes of the buffer.
-KN_KeptShapes wound_faces(const KN_BufferOperation& op, KN_WorkImage& image,
+KN_KeptShapes wound_faces(const KN_BufferOperation& op, KN_WorkImage& image, double tolerance,
                           std::span<KN_LineOutline> outlines) {
   KN_KeptShapes faces =
-      results_of(op, *KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Areas_From_Lines),
+      results_of(op, *KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Areas_From_Lines, tolerance),
                  KN_BufferPieces::polygons);
   std::vector<const int32_t*> face_shapes, outline_shapes;
   for (KN_KeptShape& face : faces) face_shapes.push_back(face.feature().shape);
@@ -61,9 +61,9 @@ KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
   const KN_StretchRun run(op, line, KN_Setup::Buffer_Lines_Raw, how.no_clean);
   run.request->control.SharedPointTable = how.ends;
   OvBufferLineResult result;
-  if (const int32_t status = Ovproc_Buffer_Lines(
-          run.request->control, how.values.distance, how.values.chord_height,
-          ov_buffer_side(op.options.side), ov_buffer_end(op.options.end), stretch, result))
+  if (const int32_t status =
+          Ovproc_Buffer_Lines(run.request->control, how.values, ov_buffer_side(op.options.side),
+                              ov_buffer_end(op.options.end), stretch, result))
     throw KN_Status{KN_KIND_PROCESSOR, status};
 
   const auto writer = KN_New_Writer(*run.request, *line);
@@ -101,25 +101,26 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
   for (KN_LineOutline& outline : outlines) KN_Buffer_Stage_Outline(op, image, outline);
   const KN_RefusalWatch watch;
   try {
-    const KN_BufferRun run = how.overloads ? KN_Buffer_Dissolve_Image(image, how.setup)
-                                           : KN_Buffer_Dissolve_Image(image, how.setup, {});
+    const KN_BufferRun run = how.overloads
+                                 ? KN_Buffer_Dissolve_Image(image, how.setup, how.tolerance)
+                                 : KN_Buffer_Dissolve_Image(image, how.setup, how.tolerance, {});
     return results_of(op, *run, how.pieces);
   } catch (const KN_Status& status) {
     if (status.code != OV_FACE_SIDES || watch.host_refused()) throw;
   }
-  KN_KeptShapes faces = wound_faces(op, image, outlines);
-  return KN_Buffer_Dissolve_Group(op, context, faces, KN_Setup::Buffer_Group_Dissolve, how.pieces);
+  KN_KeptShapes faces = wound_faces(op, image, how.tolerance, outlines);
+  return KN_Buffer_Dissolve_Group(op, context, faces, how.pieces);
 }
 
 KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,
-                                       KN_KeptShapes& group, KN_Setup setup,
-                                       KN_BufferPieces pieces) {
+                                       KN_KeptShapes& group, KN_BufferPieces pieces,
+                                       double tolerance) {
   ++context.buffer.stats.group_dissolves;
   KN_WorkImage image(context, op.graph);
   for (KN_KeptShape& area : std::exchange(group, {})) image.add(op.staged, area.feature());
   const KN_BufferRun run =
-      setup == KN_Setup::Buffer_Band_Dissolve
-          ? KN_Buffer_Dissolve_Image(image, setup, {OV_CRACK_OVERFLOW, OV_STORE_CONTRADICTION})
-          : KN_Buffer_Dissolve_Image(image, setup);
+      tolerance != 0 ? KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Band_Dissolve, tolerance,
+                                                {OV_CRACK_OVERFLOW, OV_STORE_CONTRADICTION})
+                     : KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Group_Dissolve, tolerance);
   return results_of(op, *run, pieces);
 }

@@ -48,13 +48,16 @@ enum class KN_BufferPieces {
 
 struct KN_OutlineDissolve {
   KN_Setup setup;
+  double tolerance;
   bool overloads;  // the grid, in a second run after OV_CRACK_OVERFLOW
   KN_BufferPieces pieces;
 };
 
-// Of a group in a pile (outline_pile.h). The tolerance is left to the last dissolve of the buffer.
-constexpr KN_OutlineDissolve kGroupDissolve{KN_Setup::Buffer_Group_Dissolve, false,
-                                            KN_BufferPieces::polygons};
+// Of a group in a pile (outline_pile.h). It draws nothing together: that is left to the last
+// dissolve of the buffer.
+constexpr KN_OutlineDissolve KN_Group_Dissolve(double tolerance) {
+  return {KN_Setup::Buffer_Group_Dissolve, tolerance, false, KN_BufferPieces::polygons};
+}
 
 // What the outlines run around. When the dissolve fails with OV_FACE_SIDES it is found face by
 // face.
@@ -62,7 +65,7 @@ KN_KeptShapes KN_Buffer_Dissolve_Outlines(const KN_BufferOperation& op, KN_Conte
                                           std::span<KN_LineOutline> outlines,
                                           const KN_OutlineDissolve& how);
 
-// The union of areas.
+// The union of areas. Without a tolerance it draws nothing together.
 KN_KeptShapes KN_Buffer_Dissolve_Group(const KN_BufferOperation& op, KN_Context& context,
-                                       KN_KeptShapes& group, KN_Setup setup,
-                                       KN_BufferPieces pieces);
+                                       KN_KeptShapes& group, KN_BufferPieces pieces,
+                                       double tolerance = 0);

@@ -62,19 +62,20 @@ std::vector<std::vector<KN_LineOutline>> KN_OutlinePile::take_groups() {
 }
 
 KN_KeptShapes KN_Buffer_Merge_Pile(const KN_BufferOperation& op, KN_Context& context,
-                                   KN_OutlinePile& pile) {
+                                   KN_OutlinePile& pile, double tolerance) {
   KN_KeptShapes polygons;
   for (std::vector<KN_LineOutline>& group : pile.take_groups())
-    std::ranges::move(KN_Buffer_Dissolve_Outlines(op, context, group, kGroupDissolve),
+    std::ranges::move(KN_Buffer_Dissolve_Outlines(op, context, group, KN_Group_Dissolve(tolerance)),
                       std::back_inserter(polygons));
   return KN_Merge_Neighbours({context, op.graph, op.staged, op.target}, std::move(polygons));
 }
 
-void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image) {
+void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, double tolerance,
+                          KN_WorkImage& image) {
   if (pile.is_small()) {
     for (KN_LineOutline& outline : pile.take()) image.add(op.staged, outline.shape.feature());
   } else {
-    for (KN_KeptShape& polygon : KN_Buffer_Merge_Pile(op, op.context, pile))
+    for (KN_KeptShape& polygon : KN_Buffer_Merge_Pile(op, op.context, pile, tolerance))
       image.add(op.staged, polygon.feature());
   }
 }

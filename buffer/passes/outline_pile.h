@@ -31,10 +31,11 @@ class KN_OutlinePile {
 
 // Empties a pile. The polygons cover what its outlines run around, but may still overlap.
 KN_KeptShapes KN_Buffer_Merge_Pile(const KN_BufferOperation& op, KN_Context& context,
-                                   KN_OutlinePile& pile);
+                                   KN_OutlinePile& pile, double tolerance);
 
 // The same into an image of areas, where a small pile comes as it is.
-void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, KN_WorkImage& image);
+void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, double tolerance,
+                          KN_WorkImage& image);
 
 // Areas that are to be dissolved into one buffer. Where very many of them lie in a heap they come
 // back merged, which covers the same.

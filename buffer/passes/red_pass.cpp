@@ -11,7 +11,6 @@
 #include "buffer/passes/tracks.h"
 #include "buffer/slivers.h"
 #include "host/shape_buffer.h"
-#include "runtime/lent_value.h"
 #include "runtime/profile_clock.h"
 
 KN_AreaRedPass::Shortcuts KN_AreaRedPass::shortcuts_for(const KN_Feature& feature,
@@ -68,7 +67,7 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
 void KN_AreaRedPass::finish() {
   if (!pile_.empty()) empty_pile();
   if (op_.options.planar() && !KN_Buffer_Dissolve_Few(op_, pass_) && !pass_.zone.last)
-    KN_Buffer_Dissolve_Zone(op_);
+    KN_Buffer_Dissolve_Zone(op_, pass_.least_tolerance);
 }
 
 // To planar buffers: a polygon that the last dissolve takes up.
@@ -80,7 +79,8 @@ void KN_AreaRedPass::empty_pile() {
   std::vector<std::vector<KN_LineOutline>> groups = pile_.take_groups();
   std::vector<KN_KeptShapes> dissolved(groups.size());
   KN_Buffer_Share_Work(op_, groups.size(), [&](KN_Context& context, std::size_t group) {
-    dissolved[group] = KN_Buffer_Dissolve_Outlines(op_, context, groups[group], kGroupDissolve);
+    dissolved[group] = KN_Buffer_Dissolve_Outlines(op_, context, groups[group],
+                                                   KN_Group_Dissolve(pass_.least_tolerance));
   });
   raw_dissolves += static_cast<int32_t>(groups.size());
   for (KN_KeptShapes& polygons : dissolved)
@@ -108,7 +108,7 @@ void KN_AreaRedPass::draw_in_sequence(Area& area, const KN_StretchTable& stretch
   for (const KN_Stretch& stretch : stretches) {
     draw(stretch, [&](KN_Feature& outline) { pile.add({KN_KeptShape(outline)}); });
     if (!stretch.ends_record && !pile.full()) continue;
-    KN_Buffer_Stage_Pile(op_, pile, outlines);
+    KN_Buffer_Stage_Pile(op_, pile, area.how.values.tolerance, outlines);
     const bool completes =
         &stretch == &stretches.back() && raw_dissolves == dissolves_before && !waits;
     dissolve_outlines(area, completes);
@@ -141,14 +141,15 @@ void KN_AreaRedPass::draw_on_tracks(Area& area, const KN_StretchTable& stretches
   const KN_BandCheck check{passes, drawing({values, pass_.zone, true})};
   const bool checks = op_.globe && op_.options.multi_part() && !area.how.no_clean &&
                       pass_.zone.first() && pass_.zone.last;
-  KN_BufferTracks_Run(op_, area.feature, KN_FTYPE_AREA, stretches, drawing(area.how), sink,
-                      checks ? &check : nullptr);
+  KN_BufferTracks_Run(op_, area.feature, KN_FTYPE_AREA, stretches, values.tolerance,
+                      drawing(area.how), sink, checks ? &check : nullptr);
 }
 
 // A dissolve that completes the buffer, having had all its pieces, goes past the group.
 void KN_AreaRedPass::dissolve_outlines(Area& area, bool completes) {
   ++raw_dissolves;
-  const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve);
+  const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.outlines, KN_Setup::Buffer_Dissolve,
+                                                    area.how.values.tolerance);
   if (completes) {
     keep(*run, area, false);
   } else {
@@ -163,9 +164,10 @@ void KN_AreaRedPass::dissolve_group(Area& area) {
   ++group_dissolves;
   for (KN_KeptShape& band : KN_Buffer_Merge_Heap(op_, op_.context, std::move(area.bands)))
     images_.group.add(op_.staged, band.feature());
-  const KN_LentValue factor(op_.context.buffer.tolerance_factor,
-                            on_tracks_ ? 1 : pass_.zone.tolerance_factor);
-  const KN_BufferRun run = KN_Buffer_Dissolve_Image(images_.group, KN_Setup::Buffer_Final_Dissolve);
+  const double tolerance =
+      op_.graph.params.xy_tolerance * (on_tracks_ ? 1 : pass_.zone.tolerance_factor);
+  const KN_BufferRun run =
+      KN_Buffer_Dissolve_Image(images_.group, KN_Setup::Buffer_Final_Dissolve, tolerance);
   keep(*run, area, pass_.zone.last && op_.options.multi_part());
   images_.group.renew();
 }

@@ -24,7 +24,7 @@ KN_KeptShape keep(const std::vector<KN_Ring>& rings) {
 // The outlines run around their holes backwards, and once more for each stretch of the ring that is
 // near. In a frame that makes up for the first, only what is left of the holes is not covered.
 std::vector<KN_Ring> left_of_holes(const KN_BufferOperation& op, KN_Context& context,
-                                   Outlines& outlines) {
+                                   Outlines& outlines, double tolerance) {
   KN_Mbr box = KN_EMPTY_MBR;
   for (KN_LineOutline& outline : outlines)
     box = KN_Mbr_Union(box, KN_Shape_Get_Envelope(outline.shape.feature().shape));
@@ -35,7 +35,8 @@ std::vector<KN_Ring> left_of_holes(const KN_BufferOperation& op, KN_Context& con
                              {frame.xmax, frame.ymin},
                              {frame.xmin, frame.ymin}}})});
   std::vector<KN_Ring> rings;
-  for (KN_KeptShape& polygon : KN_Buffer_Dissolve_Outlines(op, context, outlines, kGroupDissolve)) {
+  for (KN_KeptShape& polygon :
+       KN_Buffer_Dissolve_Outlines(op, context, outlines, KN_Group_Dissolve(tolerance))) {
     const int32_t* shape = polygon.feature().shape;
     const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
     const bool is_frame = KN_Mbr_Contains(KN_Shape_Box(shape, layout), box);
@@ -57,7 +58,7 @@ std::vector<int32_t> KN_Buffer_Shrink_Holes(KN_BufferOperation& op, KN_WorkImage
     std::vector<Outlines> groups = pile.take_groups();
     std::vector<std::vector<KN_Ring>> left(groups.size());
     KN_Buffer_Share_Work(op, groups.size(), [&](KN_Context& context, std::size_t group) {
-      left[group] = left_of_holes(op, context, groups[group]);
+      left[group] = left_of_holes(op, context, groups[group], how.values.tolerance);
     });
     for (std::vector<KN_Ring>& of_group : left)
       std::ranges::move(of_group, std::back_inserter(rings));

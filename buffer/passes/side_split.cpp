@@ -113,7 +113,8 @@ bool runs_along(const int32_t* polygon, std::span<const OvCoord> line, double re
 }  // namespace
 
 KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
-                                           KN_LineOutline outline, KN_KeptShapes& polygons) {
+                                           KN_LineOutline outline, KN_KeptShapes& polygons,
+                                           double tolerance) {
   const Cut cut(op, outline);
   KN_WorkImage line(context, op.graph);
   KN_Buffer_Stage_Outline(op, line, outline);
@@ -137,8 +138,7 @@ KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Cont
   });
 
   // Land that touches the line from both sides is dropped, and what is left may be a mere pocket.
-  const double reach =
-      kMostShift * std::max(context.buffer.tolerance_override, op.graph.params.xy_tolerance);
+  const double reach = kMostShift * std::max(tolerance, op.graph.params.xy_tolerance);
   if (pieces.size() != 1 || !runs_along(pieces[0].feature().shape, cut.line, reach))
     throw KN_STATUS_SIDE_PIECES;
   return pieces;

@@ -14,4 +14,5 @@
 // when an end has no way out, and unless what is left is one polygon that runs along the whole
 // line.
 KN_KeptShapes KN_Buffer_OneSided_Split_Run(const KN_BufferOperation& op, KN_Context& context,
-                                           KN_LineOutline outline, KN_KeptShapes& polygons);
+                                           KN_LineOutline outline, KN_KeptShapes& polygons,
+                                           double tolerance);

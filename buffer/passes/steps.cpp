@@ -96,9 +96,10 @@ KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& cont
   KN_Buffer_Require_Numbers(values);
   KN_Mbr box = KN_EMPTY_MBR;
   if (is_red && context.buffer.globe) KN_Mbr_Expand_By_Shape(box, feature);
-  context.buffer.tolerance_override = KN_Buffer_Adjust_Chord_Height(
-      graph, context, values, {KN_Mbr_Is_Empty(box) ? nullptr : &box});
-  pass.least_tolerance = std::min(pass.least_tolerance, context.buffer.tolerance_override);
+  values.tolerance = pass.zone.tolerance_factor *
+                     KN_Buffer_Adjust_Chord_Height(graph, context, values,
+                                                   {KN_Mbr_Is_Empty(box) ? nullptr : &box});
+  pass.least_tolerance = std::min(pass.least_tolerance, values.tolerance);
   return values;
 }
 
@@ -127,20 +128,19 @@ void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutl
                                  const KN_BufferSink& sink, bool host_numbers,
                                  std::vector<OvCoord>* vertices) {
   const KN_StretchRun run(op, feature, KN_Setup::Buffer_Areas_Raw, how.no_clean);
-  if (const int32_t status =
-          Ovproc_Buffer_Areas(run.request->control, how.values.distance, how.values.chord_height,
-                              stretch, how.zone.last, needed_side(op, how), vertices))
+  if (const int32_t status = Ovproc_Buffer_Areas(run.request->control, how.values, stretch,
+                                                 how.zone.last, needed_side(op, how), vertices))
     throw KN_Status{KN_KIND_PROCESSOR, status};
   KN_Write_Buffer_Outlines(*KN_New_Writer(*run.request, *feature), op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = host_numbers},
                            KN_Write_Context_Methods(run.context), sink);
 }
 
-KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
+KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup, double tolerance,
                                       std::initializer_list<int32_t> retried) {
   for (bool overloaded = false;; overloaded = true) {
     KN_BufferRun request = KN_New_Request(*(*image).context);
-    KN_Request_Setup(*request, setup, {.images = {&image.finish()}});
+    KN_Request_Setup(*request, setup, {.images = {&image.finish()}, .tolerance = tolerance});
     request->control.UFGridOverload = overloaded;
     if (overloaded) request->control.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;
     const KN_RefusalWatch watch;
@@ -180,7 +180,8 @@ bool KN_Buffer_Dissolve_Few(KN_BufferOperation& op, KN_BufferPass& pass, KN_STAT
   KN_WorkImage pieces(op.context, op.graph);
   KN_Buffer_Each_Feature(*op.buffers,
                          [&](const KN_Feature& piece) { pieces.add(op.staged, piece); });
-  const KN_BufferRun run = KN_Buffer_Dissolve_Image(pieces, KN_Setup::Buffer_Band_Dissolve);
+  const KN_BufferRun run =
+      KN_Buffer_Dissolve_Image(pieces, KN_Setup::Buffer_Band_Dissolve, pass.least_tolerance);
   op.buffers = KN_Buffer_New_Cache(op);
   KN_BufferWriting writing = KN_Buffer_By_Parts(op);
   writing.host_numbers = false;

@@ -57,7 +57,7 @@ struct KN_WorkImages {
 // ---- A feature
 
 // Its distance in the zone and the chord height for that, from its own values or else the given
-// ones. Sets the context's tolerance override and notes it in the pass. Throws KN_STATUS_DISTANCE,
+// ones, and the tolerance for both, which it notes in the pass. Throws KN_STATUS_DISTANCE,
 // KN_STATUS_CHORD_HEIGHT and KN_STATUS_RADIUS. On a globe the red passes take the tolerance from
 // the feature's own box, all others from the extent of the input.
 KN_BufferValues KN_Buffer_Set_Up_Feature(const KN_Graph& graph, KN_Context& context,
@@ -98,7 +98,7 @@ using KN_BufferRun = KN_BlockPtr<KN_OverlayRequest>;
 
 // Finishes an image and runs a set-up over it. A run that fails with one of the codes is made once
 // more on a finer grid, where it takes crowded cells as they are. Throws {3, status}.
-KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup,
+KN_BufferRun KN_Buffer_Dissolve_Image(KN_WorkImage& image, KN_Setup setup, double tolerance,
                                       std::initializer_list<int32_t> retried = {OV_CRACK_OVERFLOW});
 
 // Hands the polygons of a run to a sink. Its slot must be current.

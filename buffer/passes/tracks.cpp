@@ -55,7 +55,6 @@ void KN_Buffer_Share_Work(
   }
   share<bool>(op, count, [&](int32_t, auto work_off) {
     const KN_TrackContext context(op.context);
-    context->buffer.tolerance_override = op.context.buffer.tolerance_override;
     work_off([&](std::size_t number) {
       work(*context, number);
       return true;
@@ -75,8 +74,9 @@ void KN_Buffer_Number_Arcs(KN_BufferOperation& op, KN_KeptShapes& shapes, int32_
 }
 
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
-                         const KN_StretchTable& stretches, const KN_DrawStretch& draw,
-                         const KN_BufferSink& sink, const KN_BandCheck* check) {
+                         const KN_StretchTable& stretches, double tolerance,
+                         const KN_DrawStretch& draw, const KN_BufferSink& sink,
+                         const KN_BandCheck* check) {
   if (stretches.empty()) return;
   struct Drawn {
     KN_KeptShapes bands;
@@ -88,7 +88,6 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
 
   const auto run_track = [&](int32_t track, auto work_off) {
     const KN_TrackContext context(op.context);
-    context->buffer.tolerance_override = op.context.buffer.tolerance_override;
     KN_WorkImage outlines(*context, op.graph);
     KN_WorkImage image(*context, op.graph, kind);
     KN_Buffer_Load_Feature(image, op.source, feature);
@@ -96,7 +95,8 @@ void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_F
       outlines.renew();
       context->buffer.circle_counter = kFirstArcOfTrack;
       draw(track, stretch, image, outlines);
-      const KN_BufferRun run = KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve);
+      const KN_BufferRun run =
+          KN_Buffer_Dissolve_Image(outlines, KN_Setup::Buffer_Dissolve, tolerance);
       KN_KeptShapes bands;
       KN_Buffer_Write(op, *run, writing, [&](KN_Feature& band) { bands.emplace_back(band); });
       return bands;

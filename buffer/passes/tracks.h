@@ -47,5 +47,6 @@ struct KN_BandCheck {
 // The polygons reach the sink in the order of the stretches, whichever track made them, and
 // only when all have succeeded. Throws the status of the first track that failed.
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
-                         const KN_StretchTable& stretches, const KN_DrawStretch& draw,
-                         const KN_BufferSink& sink, const KN_BandCheck* check = nullptr);
+                         const KN_StretchTable& stretches, double tolerance,
+                         const KN_DrawStretch& draw, const KN_BufferSink& sink,
+                         const KN_BandCheck* check = nullptr);

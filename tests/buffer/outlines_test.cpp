@@ -166,7 +166,7 @@ TEST_F(OutlinesTest, AStretchHasTheHeightsAndSourcesOfItsOwnVertices) {
   const auto request = KN_New_Request(inside());
   KN_Request_Setup(*request, KN_Setup::Buffer_Lines_Raw, {.images = {&*image}});
   OvBufferLineResult result;
-  ASSERT_EQ(Ovproc_Buffer_Lines(request->control, 2, 1, OvBufferSide::left, OvBufferEnd::flat,
+  ASSERT_EQ(Ovproc_Buffer_Lines(request->control, {2, 1}, OvBufferSide::left, OvBufferEnd::flat,
                                 {2, 3, 2}, result),
             0);
   KN_Write_Buffer_Outlines(*KN_New_Writer(*request, *image), {output, true, false}, {},

@@ -24,7 +24,6 @@ class SetupsTest : public RequestTest {
     }
     context.settings.point_preference = KN_OPTION_POINT_PREFERENCE_2;
     context.buffer.tolerance_override = 0.125;
-    context.buffer.tolerance_factor = 3;
   }
 
   const OverlayControlData& set_up(KN_Setup setup, KN_SetupInput input = {}) {
@@ -136,7 +135,7 @@ const Expected kSetups[] = {
     {KN_Setup::Polygons_Split, "A1:3 L2:2", kOr, 4},
     {KN_Setup::Polygons_Split_OneSided, "A2:3 L1:2*2", kIdl, 64, "log0"},
     {KN_Setup::Polygons_Split_OneSided_By_Areas, "A2:3 A1:2*2", kIdl, 64, "log0"},
-    {KN_Setup::Buffer_Areas_From_Lines, "A1:2", kOne, 45, "log0 T0.125"},
+    {KN_Setup::Buffer_Areas_From_Lines, "A1:2", kOne, 45, "log0"},
     {KN_Setup::Labeled_Polygons_Split, "A1:3 L2:2 P1:1", "{SEL 1; SEL 2; OR; IDL 3;}", 4},
     {KN_Setup::Labeled_Areas_From_Lines_Tiled, "L1:2 P1:1 A2:3", "{SEL 1; SEL 3; AND; IDL 2}", 45,
      "tile1 retry2 overload1 lock1 borders1 layer3 filter1 lent"},
@@ -188,10 +187,10 @@ const Expected kSetups[] = {
     {KN_Setup::Line_Seam_Dissolve_NonPlanar, "L1:2", kOne, 48},
     {KN_Setup::Point_Seam_Dissolve_Planar, "P1:1", kOne, 43},
 
-    {KN_Setup::Buffer_Final_Dissolve, "A1:3", kIdl, 17, "log0 T1.5"},
+    {KN_Setup::Buffer_Final_Dissolve, "A1:3", kIdl, 17, "log0"},
     {KN_Setup::Buffer_Group_Dissolve, "A1:3", kIdl, 51, "log0 T0"},
-    {KN_Setup::Buffer_Dissolve, "A1:3", kIdl, 51, "log0 retry2 T0.125"},
-    {KN_Setup::Buffer_Raw_Dissolve, "A1:3", kIdl, 51, "log0 retry2 raw1 T0.125"},
+    {KN_Setup::Buffer_Dissolve, "A1:3", kIdl, 51, "log0 retry2"},
+    {KN_Setup::Buffer_Raw_Dissolve, "A1:3", kIdl, 51, "log0 retry2 raw1"},
     {KN_Setup::Buffer_Lines_Raw, "L1:2", kOne, 57, "log0 pref1"},
     {KN_Setup::Buffer_Areas_Raw, "A1:3", kOne, 52, "log0 pref1"},
 
@@ -262,6 +261,7 @@ TEST_F(SetupsTest, ChooseCodeAndSelectionByTheOption) {
     EXPECT_EQ(rest_of(c), expected.rest);
   }
   EXPECT_EQ(set_up(KN_Setup::Polygons_Split_OneSided, {.ends = KN_OPTION_END_FLAT}).EndCap, 2);
+  EXPECT_EQ(set_up(KN_Setup::Buffer_Dissolve, {.tolerance = 0.25}).Tolerance, 0.25);
 }
 
 TEST_F(SetupsTest, NameResultsAfterTheTablesOfTheImages) {
