@@ -93,7 +93,7 @@ class FaceBuilder {
   FaceBuilder(const FaceBuilder&) = delete;
   FaceBuilder& operator=(const FaceBuilder&) = delete;
 
-  int32_t run();
+  void run();
 
  private:
   void pass_vertex(OvHalvesAtPoint& halves);
@@ -128,7 +128,7 @@ class FaceBuilder {
   std::vector<OvStrip*> passed_;
 };
 
-int32_t FaceBuilder::run() {
+void FaceBuilder::run() {
   OvPolygons& polygons = work_.polygons;
   polygons.rings.clear();
   polygons.outside.clear();
@@ -149,7 +149,6 @@ int32_t FaceBuilder::run() {
   take_rings(strip_right_of(*left).down);
   for (std::size_t i = 1; i < starts_.size(); ++i)
     if (is_selected_beside(*starts_[i])) polygons.outside.push_back({starts_[i], 1});
-  return 0;
 }
 
 void FaceBuilder::pass_vertex(OvHalvesAtPoint& halves) {
@@ -342,5 +341,5 @@ bool FaceBuilder::label_rings(int32_t polygon) {
 }  // namespace
 
 void ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node) {
-  ov_check(FaceBuilder(work, node).run());
+  FaceBuilder(work, node).run();
 }
