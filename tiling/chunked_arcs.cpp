@@ -93,6 +93,7 @@ struct Chunks {
   std::vector<KN_Mbr> answered = {};  // those of the chunks that are done
   std::vector<KN_Mbr> earlier = {};   // of these, what the current one meets
   bool fits_at_once = false;          // as far as is known
+  bool bears_crowds = false;          // the chunk at hand runs however crowded a cell is
 
   KN_Mbr envelope(int32_t class_number, int64_t id) const {
     return KN_TileFeatureIndex_Envelope(cached.index, class_number, id);
@@ -255,6 +256,7 @@ KN_Mbr rectangle_around(const Chunks& chunks, const KN_Mbr& members) {
 KN_TileOutlines run_chunk(Chunks& chunks, KN_Tile& chunk, const Worker& work) {
   const KN_Mbr members = KN_TileFeatureIndex_Print_Tile_Ratio(chunks.cached.index, chunk);
   if (KN_Mbr_Is_Empty(members)) return {};
+  chunks.bears_crowds = chunk.grid_overload;
   const auto holds_members = [&](const KN_Mbr& done) { return KN_Mbr_Contains(done, members); };
   if (std::ranges::none_of(chunks.answered, holds_members)) {
     chunks.current = rectangle_around(chunks, members);
@@ -296,7 +298,11 @@ void run_chunks(const Call& call, KN_TiledOperation operation, KN_TileRules rule
                {.run = [&](KN_Tile& chunk) { return run_chunk(chunks, chunk, work); },
                 .after_split =
                     [&](KN_Tile& chunk) {
-                      chunks.fits_at_once = false;
+                      // Crowded cells end a run that has not been divided for them yet, and tell
+                      // nothing about the memory.
+                      const bool only_crowded =
+                          !chunks.bears_crowds && chunk.children[0]->grid_overload;
+                      chunks.fits_at_once &= only_crowded;
                       KN_TileFeatureIndex_Split_Tile(cached.index, chunk);
                     },
                 .tile_class = call.outlines});

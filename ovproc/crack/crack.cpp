@@ -60,6 +60,7 @@ struct CrackPass {
   OvCrackWalk walk;
   OvUnsettled unsettled{};  // where it has something to do
   bool limit_chains = false;
+  int64_t most_merges = INT64_MAX;
   bool overflow = false;
   bool split = false;
   bool left_restless = false;  // segments
@@ -77,6 +78,9 @@ struct CrackPass {
   std::vector<OvCellChain*> chains;  // of its cells
 
   std::vector<OvCell> other_corridor;  // scratch
+
+  bool is_crowded() const { return findings.merges() > most_merges; }
+  bool gives_up() const { return overflow || is_crowded(); }
 };
 
 void find_corridor(const CrackPass& pass, const OvHalfSegment& half, std::vector<OvCell>& cells) {
@@ -187,15 +191,15 @@ bool test_in_cell(CrackPass& pass, OvHalfSegment* half, OvCellChain& chain) {
     return true;
   }
   int32_t walked = 0;
-  const auto overfull = [&] {
+  const auto gives_up = [&] {
     pass.overflow |= pass.limit_chains && walked > kMostInCell;
-    return pass.overflow;
+    return pass.gives_up();
   };
   const bool kept = ov_chain_visit(
       pass.work.pools, chain, pass.search, walked,
-      [&](OvHalfSegment* other) { return !overfull() && test_pair(pass, half, other); });
+      [&](OvHalfSegment* other) { return !gives_up() && test_pair(pass, half, other); });
   pass.most_walked = std::max(pass.most_walked, walked);
-  return kept && !overfull();
+  return kept && !gives_up();
 }
 
 bool is_long(const OvUniformGrid& grid, const OvHalfSegment& half) {
@@ -262,7 +266,7 @@ bool needs_test(const CrackPass& pass, const OvHalfSegment& half) {
 
 void sweep(CrackPass& pass) {
   OvCrackWalk& walk = pass.walk;
-  for (walk.start(); !walk.position()->end_mark && !pass.overflow; walk.advance()) {
+  for (walk.start(); !walk.position()->end_mark && !pass.gives_up(); walk.advance()) {
     OvHalfSegment* half = walk.position();
     if (needs_test(pass, *half)) test_segment(pass, half->is_first() ? half : half->partner());
   }
@@ -274,12 +278,12 @@ void run(CrackPass& pass) {
   sweep(pass);
   pass.last_uncut = static_cast<uint32_t>(pass.work.store.sequence);
   pass.long_share = kFirstLong / static_cast<double>(std::max<int64_t>(pass.left, 1));
-  for (; pass.left > 0 && !pass.overflow; pass.long_share *= kMoreLong) {
+  for (; pass.left > 0 && !pass.gives_up(); pass.long_share *= kMoreLong) {
     pass.left = 0;
     sweep(pass);
   }
   OvStore& store = pass.work.store;
-  if (pass.overflow || pass.findings.only_crossings) {
+  if (pass.gives_up() || pass.findings.only_crossings) {
     store.last_whole_pass = 0;
   } else if (pass.unsettled.is_everywhere()) {
     store.last_whole_pass = pass.first_test;
@@ -291,16 +295,18 @@ void run(CrackPass& pass) {
 OvCrackStatus status_of(const CrackPass& pass) {
   const OvCrackFindings& found = pass.findings;
   if (pass.overflow) return OvCrackStatus::overflow;
-  if (found.unstable == 0)
-    return found.foot_split ? OvCrackStatus::stable_splits : OvCrackStatus::stable;
-  return found.foot_split && !found.crossing ? OvCrackStatus::foot_splits : OvCrackStatus::unstable;
+  if (pass.is_crowded()) return OvCrackStatus::crowded;
+  if (found.unstable == 0) return found.feet ? OvCrackStatus::stable_splits : OvCrackStatus::stable;
+  return found.feet && !found.crossings ? OvCrackStatus::foot_splits : OvCrackStatus::unstable;
 }
 
 }  // namespace
 
-OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split) {
+OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split,
+                           int64_t most_merges) {
   CrackPass pass(work, iteration <= kPatientIterations ? OvCrossing::may_wait : OvCrossing::cut);
   pass.limit_chains = limit_chains;
+  pass.most_merges = most_merges;
   run(pass);
   if (ov_logging(work)) KN_Log_Print(work.log, "  MaxDepth: %d\n", pass.most_walked);
   split |= pass.split;

@@ -12,11 +12,14 @@ enum class OvCrackStatus : int32_t {
   stable_splits = 2,  // stable, segments were cut at ends
   stable = 3,
   overflow = 4,  // too many segments in one cell
+  crowded = 5,   // gave up, with more merges in sight than allowed
 };
 
 // One crack pass. `limit_chains` arms the test for overfull cells; `split` is set when a segment
-// was cut and left alone otherwise.
-OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split);
+// was cut and left alone otherwise. Beyond `most_merges` a pass gives up and wants clustering
+// first.
+OvCrackStatus ov_crack_run(OvWorkArea& work, int32_t iteration, bool limit_chains, bool& split,
+                           int64_t most_merges = INT64_MAX);
 
 // One crack pass that only cuts where segments cross or touch: the repair after a last cluster
 // pass.

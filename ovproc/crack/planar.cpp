@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "ovproc/crack/crack.h"
 #include "runtime/log.h"
@@ -8,10 +7,18 @@ namespace {
 
 constexpr int32_t kMaxIterations = 10;
 
+// Where hundreds of segments lie within the tolerance of each other, as around a point in which
+// they meet, a vertex on one cuts its neighbours, whose new vertices cut others in turn. Nearly all
+// of them merge in the end. So a crack pass gives way to clustering once it has so many merges in
+// sight for each segment. On maps there are one or two.
+constexpr int64_t kManyMerges = 16;
+constexpr int64_t kFewSegments = 1000;  // never take long
+
 struct PlanarRun {
   OvWorkArea& work;
   const OvPlanarOptions& options;
   bool limit_chains;
+  int64_t most_merges;  // that a crack pass may have in sight
   int32_t iteration = 0;
   int32_t reported = 0;  // steps
   OvCrackStatus status = OvCrackStatus::unstable;
@@ -64,11 +71,30 @@ bool cluster(OvWorkArea& work) {
   return merged;
 }
 
+// A tile that needs no result from a dense spot, or is divided there, does not wait for it.
+bool fails_when_crowded(const PlanarRun& run) {
+  const OvParamBlock& params = *run.work.params;
+  return run.limit_chains && params.tiled_run && params.request.CrackRetryMode == OV_RETRY_NEVER;
+}
+
+// Clusters whenever a crack pass gives up, until one has gone through the whole store. That soon
+// happens, since each may find more than the last: every clustering moves things a little further.
+OvCrackStatus whole_pass(PlanarRun& run) {
+  OvWorkArea& work = run.work;
+  for (;; run.most_merges *= 4) {
+    const OvCrackStatus status =
+        ov_crack_run(work, run.iteration, run.limit_chains, work.counts.split, run.most_merges);
+    if (status != OvCrackStatus::crowded) return status;
+    if (fails_when_crowded(run)) return OvCrackStatus::overflow;
+    cluster(work);
+  }
+}
+
 void crack(PlanarRun& run) {
   OvWorkArea& work = run.work;
   OvParamBlock& params = *work.params;
-  run.status =
-      ov_crack_run(work, run.iteration, std::exchange(run.limit_chains, false), work.counts.split);
+  run.status = whole_pass(run);
+  run.limit_chains = false;
   if (run.status != OvCrackStatus::overflow) return;
   if (!run.options.refines_grid || params.request.CrackRetryMode != OV_RETRY_ON_FINER_GRID)
     throw OV_CRACK_OVERFLOW;
@@ -117,7 +143,10 @@ void finish(PlanarRun& run) {
 void ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options) {
   print_title(work);
   ov_ugrid_fit(work);
-  PlanarRun run{.work = work, .options = options, .limit_chains = limits_first_pass(work, options)};
+  PlanarRun run{.work = work,
+                .options = options,
+                .limit_chains = limits_first_pass(work, options),
+                .most_merges = kManyMerges * (work.store.sequence + kFewSegments)};
   iterate(run);
   repel(run);
   finish(run);

@@ -74,7 +74,7 @@ bool add_touch(int32_t& last_serial, OvCrackFindings& findings, OvCrackSegment& 
   if (to_end.x * along.y != to_end.y * along.x) return false;
   const double square = dot(along, along), product = dot(to_end, along);
   if (product <= 0 || product >= square) return false;
-  findings.foot_split = true;
+  ++findings.feet;
   ++findings.unstable;
   add_point(last_serial, target, list, end, product / square, target.rank);
   return true;
@@ -94,7 +94,7 @@ bool add_foot(int32_t& last_serial, OvCrackFindings& findings, OvCrackSegment& t
   const OvPoint foot{ov_round(static_cast<double>(target.p1.x) + s * unit.x),
                      ov_round(static_cast<double>(target.p1.y) + s * unit.y)};
   if (!are_near(findings, end, foot)) return false;
-  findings.foot_split = true;
+  ++findings.feet;
   add_point(last_serial, target, list, foot, s / length, target.rank);
   return true;
 }
@@ -116,7 +116,7 @@ OvSplitList ov_crack_split_points(int32_t& last_serial, OvCrackFindings& finding
   }
   if (crossing.state == OvCrossing::none) return list;
 
-  findings.crossing = true;
+  ++findings.crossings;
   ++findings.unstable;
   if (crossing.state == OvCrossing::may_wait && !ends_clear) {
     crossing.state = OvCrossing::none;

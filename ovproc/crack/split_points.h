@@ -27,9 +27,11 @@ struct OvSplitList {
 struct OvCrackFindings {
   double tolerance;
   bool only_crossings = false;  // leaves ends alone that lie near a segment, but not on it
-  int64_t unstable = 0;         // times that things lay so close together that they will move
-  bool foot_split = false;      // a segment was cut beside another's end
-  bool crossing = false;
+  int64_t unstable = 0;         // times that things lay so close together that they will move ...
+  int64_t crossings = 0;        // ... among them segments that cross
+  int64_t feet = 0;             // cuts beside another segment's end
+
+  int64_t merges() const { return unstable - crossings + feet; }  // in sight
 };
 
 // A crossing near an end may wait: when the end has been fitted there may be none.

@@ -249,6 +249,25 @@ TEST(PlanarLoop, SecondRunLeavesRoomyDataAlone) {
     }
 }
 
+// A line that passes a hub cuts hundreds of spokes where they lie within the tolerance of each
+// other. The new vertices cut the spokes beside them, and so on around the hub.
+TEST(PlanarLoop, CutsBesideAHubDoNotSpread) {
+  constexpr int kSpokes = 400;
+  constexpr int64_t kRadius = 3'000'000'000;
+  for (const int64_t distance : {700, 4600}) {
+    SegmentRun run(OvKind::area, 100);
+    run.add({distance, -kRadius}, {distance, kRadius});
+    for (int k = 0; k < kSpokes; ++k) {
+      const double angle = std::numbers::pi * k / kSpokes;
+      run.add({0, 0},
+              {std::llround(kRadius * std::cos(angle)), std::llround(kRadius * std::sin(angle))});
+    }
+    ASSERT_EQ(run.make_planar({.limits_chains = false}), 0);
+    EXPECT_LT(run.work.store.crack_tests, 40 * kSpokes) << distance;
+    EXPECT_EQ(conflicts(run.segments()), 0) << distance;
+  }
+}
+
 // Later passes may look at nothing but what is new, and must find what a look at everything finds.
 TEST(PlanarLoop, LaterPassesMissNothing) {
   for (const Family& family : kFamilies)
