@@ -109,7 +109,7 @@ void auto_complete(KN_Class& areas, KN_ClassImage& area_image, KN_ClassImage& li
   KN_ClassImage_Finish_Tables(line_image);
   const auto request =
       KN_Run_Setup(KN_Setup::Areas_Auto_Complete, {.images = {&area_image, &line_image}});
-  KN_Request_Load_Refs(*request, KN_Refs::Topology);
+  KN_Request_Load_Refs(*request, KN_Refs::Arc_Node);
   const auto writer = KN_New_Writer(*request, area_image);
   if (KN_Write_Areas_Auto_Complete_New(*writer, areas) || always)
     KN_Write_Areas_Update(*writer, areas);

@@ -328,7 +328,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Labeled_Areas_From_Lines:
       return {{lines(), points()}, "{SEL 1; IDL 2;}", OV_OP_AREAS_FROM_LINES, 0, {kNoArcs}};
     case Labeled_Areas_Update:
-      return {{areas(), points(2)}, kEither, OV_OP_INTEGRATE};
+      return {{areas(), points(2)}, kEither, OV_OP_INTEGRATE, kRegionsAlone};
     case Labeled_Areas_From_Lines_Tiled:
       return {{lines(), points(), areas(2)},
               "{SEL 1; SEL 3; AND; IDL 2}",
@@ -339,7 +339,7 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{areas(), lines(2)},
               "{SEL 1; IDL 2; SEL 2; OR}",
               OV_OP_AUTO_COMPLETE,
-              0,
+              kRegionsAlone,
               {{&C::NoGaps, 1}}};
 
     case Areas_Overlay_Planar:

@@ -64,9 +64,7 @@ void KN_Write_Labeled_Areas_Polygons(KN_ResultWriter& writer, KN_Class& areas,
 
 bool KN_Write_Areas_Auto_Complete_New(KN_ResultWriter& writer, KN_Class& areas) {
   const KN_WritingMethods methods(writer, {writer.methods.z, KN_ADJUST_NONE, KN_ADJUST_NONE});
-  const auto is_gap = [&](int32_t polygon, const KN_ResultHeader& header) {
-    return header.uses() == 1 && !SkipList_Find_Id(*writer.request->polygon_refs, polygon);
-  };
+  const auto is_gap = [](int32_t, const KN_ResultHeader& header) { return header.uses() == 1; };
   bool added = false;
   write_polygons(writer, areas, is_gap, [&](int32_t) {
     KN_Write_Add_Feature(writer, areas);

@@ -10,10 +10,6 @@ namespace {
 
 constexpr uint32_t kCountBits = 0x7FFFFFFF;
 
-int32_t count(const OvClassEntry& entry) {
-  return static_cast<int32_t>(entry.count_word << 1) >> 1;
-}
-
 void set_count(OvClassEntry& entry, int32_t value) {
   entry.count_word = (entry.count_word & ~kCountBits) | (static_cast<uint32_t>(value) & kCountBits);
 }
@@ -60,8 +56,8 @@ class Cursor {
   }
 
   void take_one_off() {
-    set_count(*at(), count(*at()) - 1);
-    if (count(*at()) == 0) {
+    set_count(*at(), ov_entry_count(*at()) - 1);
+    if (ov_entry_count(*at()) == 0) {
       remove();
     } else {
       step();
@@ -100,8 +96,8 @@ void copy_missing(Cursor& a, const OvClassEntry& entry) {
 }
 void pass_missing(Cursor&, const OvClassEntry&) {}
 void add_common(Cursor& a, const OvClassEntry& entry) {
-  set_count(*a.at(), count(*a.at()) + count(entry));
-  if (count(*a.at()) == 0) a.remove();
+  set_count(*a.at(), ov_entry_count(*a.at()) + ov_entry_count(entry));
+  if (ov_entry_count(*a.at()) == 0) a.remove();
 }
 
 // Replaces a list by one with each of the source's keys as `map` gives it, once and with count 1.
@@ -191,7 +187,7 @@ void ov_classlist_cross(KN_PoolSet& pools, OvClassList& a, const OvClassList& in
     return area_layers >> (ov_key_layer(entry.key) & 31) & 1;
   };
   for (OvClassEntry* entry = a.first; entry; entry = entry->next) {
-    if (counts(*entry)) set_count(*entry, -count(*entry));
+    if (counts(*entry)) set_count(*entry, -ov_entry_count(*entry));
   }
   combine(
       pools, a, in_front,
@@ -208,7 +204,8 @@ void ov_classlist_subtract(KN_PoolSet& pools, OvClassList& a, const OvClassList&
 void ov_classlist_merge(KN_PoolSet& pools, OvClassList& a, const OvClassList& b) {
   // Where a ring closes, the feature that came last comes once more.
   if (a.last && b.first && a.last->key == b.first->key && b.first == b.last) {
-    if (const int32_t sum = count(*a.last) + count(*b.first)) return set_count(*a.last, sum);
+    if (const int32_t sum = ov_entry_count(*a.last) + ov_entry_count(*b.first))
+      return set_count(*a.last, sum);
   }
   combine(pools, a, b, add_common, copy_missing);
 }
@@ -258,7 +255,7 @@ void ov_classlist_prune_opposed(KN_PoolSet& pools, OvClassList& list) {
   Cursor cursor(pools, list);
   for (const OvClassKey key : ov_classlist_twins(list)) {
     cursor.seek(key);
-    if (count(*cursor.at()) < 3) {
+    if (ov_entry_count(*cursor.at()) < 3) {
       cursor.remove();
     } else {
       cursor.take_one_off();
@@ -304,7 +301,7 @@ bool ov_classlist_equal(const OvClassList* a, const OvClassList* b) {
   if (a == b) return true;
   if (!a || !b) return false;
   const OvClassEntry *at_a = a->first, *at_b = b->first;
-  while (at_a && at_b && at_a->key == at_b->key && count(*at_a) == count(*at_b)) {
+  while (at_a && at_b && at_a->key == at_b->key && ov_entry_count(*at_a) == ov_entry_count(*at_b)) {
     at_a = at_a->next;
     at_b = at_b->next;
   }

@@ -51,6 +51,10 @@ struct OvClassEntry {
   uint32_t count_word;  // a signed 31-bit count, and a flag in bit 31 that travels with the entry
 };
 
+inline int32_t ov_entry_count(const OvClassEntry& entry) {
+  return static_cast<int32_t>(entry.count_word << 1) >> 1;
+}
+
 // In ascending order of the signed key, each key once. Where a list may be absent it is held by a
 // pointer; an absent list equals only an absent one.
 struct OvClassList {

@@ -9,6 +9,7 @@ enum OvPool : int32_t {
   OV_POOL_GRID_DIRECTORY = 2,
   OV_POOL_CELL_CHAIN = 3,
   OV_POOL_SWEEP = 4,
+  OV_POOL_COVER = 5,
   OV_POOL_FACE = 6,
   OV_POOL_CLASS_RECORD = 8,
   OV_POOL_HALF_SEGMENT = 9,  // a segment's two halves with its record

@@ -2,6 +2,8 @@
 
 // What a sweep tells about the sides of a segment, given its left neighbour.
 
+#include <utility>
+
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/segment_store.h"
 #include "ovproc/classify/evaluate.h"
@@ -38,6 +40,7 @@ inline void ov_classify_spread_features(KN_PoolSet& pools, OvClassRecord& classe
   OvClassList through{};
   ov_classlist_copy(pools, classes.left, through);
   ov_classlist_cross(pools, through, left.right, area_layers);
+  std::swap(classes.right, through);  // so that the few are added to the many
   ov_classlist_merge(pools, classes.right, through);
   ov_classlist_clear(pools, through);
   ov_classlist_remove_layers(pools, classes.left, area_layers);

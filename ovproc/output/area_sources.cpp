@@ -1,18 +1,26 @@
 #include "ovproc/output/area_sources.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ovproc/structure/structure.h"
 
 void OvKeySet::add(const OvClassList& list, bool negated) {
+  const std::size_t former = std::exchange(last_, keys_.size());
   for (const OvClassEntry* entry = list.first; entry; entry = entry->next)
     keys_.push_back(negated ? -entry->key : entry->key);
+  // Around a polygon mostly the same features lie all along.
+  const std::span<const OvClassKey> keys = keys_;
+  if (!std::ranges::equal(keys.subspan(former, last_ - former), keys.subspan(last_))) return;
+  keys_.resize(last_);
+  last_ = former;
 }
 
 std::span<const OvClassKey> OvKeySet::sorted() {
-  std::ranges::sort(keys_);
+  if (!std::ranges::is_sorted(keys_)) std::ranges::sort(keys_);
   const auto repeated = std::ranges::unique(keys_);
   keys_.erase(repeated.begin(), repeated.end());
+  last_ = keys_.size();
   return keys_;
 }
 
@@ -31,7 +39,7 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
   keys_.clear();
   last_inside_ = nullptr;
   last_boundary_ = nullptr;
-  without_area_ = along_line_ = on_wrong_side_ = false;
+  is_covered_ = without_area_ = along_line_ = on_wrong_side_ = false;
   const bool has_sources = !plan_.region_mode && !plan_.region_borders &&
                            !(is_outside && ov_outside_is_polygon(params_));
   // Only then are the class records read, which lie elsewhere in memory.
@@ -65,6 +73,7 @@ void OvAreaSources::look_inside(const OvSegmentRecord& segment) {
   for (const OvSegmentRecord* piece = &segment; piece; piece = piece->pieces) {
     if (piece->classes == last_inside_) continue;
     last_inside_ = piece->classes;
+    is_covered_ |= ov_belongs_to_area(params_, piece->classes->right);
     if (plan_.region_references) {
       regions_.add(piece->classes->right, polygon_);
     } else {

@@ -11,12 +11,16 @@
 // The keys of several lists.
 class OvKeySet {
  public:
-  void clear() { keys_.clear(); }
+  void clear() {
+    keys_.clear();
+    last_ = 0;
+  }
   void add(const OvClassList& list, bool negated = false);
   std::span<const OvClassKey> sorted();  // each key once
 
  private:
   std::vector<OvClassKey> keys_;
+  std::size_t last_ = 0;  // where the keys of the last list begin
 };
 
 inline bool ov_is_of_type(const OvParamBlock& params, OvClassKey key, OvKind type) {
@@ -36,7 +40,8 @@ class OvAreaSources {
   // areas, or lies on one side of its lines.
   bool wanted();
 
-  bool without_area() const { return without_area_; }  // some of the boundary belongs to no area
+  // Whether no area covers it, and some of its boundary belongs to none.
+  bool without_area() const { return without_area_ && !is_covered_; }
   std::span<const OvClassKey> keys() { return keys_.sorted(); }
 
   // Of all polygons so far.
@@ -55,6 +60,7 @@ class OvAreaSources {
   OvKeySet keys_;
   const OvClassRecord* last_inside_ = nullptr;
   const OvClassList* last_boundary_ = nullptr;
-  bool without_area_ = false;
+  bool is_covered_ = false;
+  bool without_area_ = false;  // some of the boundary belongs to no area
   bool along_line_ = false, on_wrong_side_ = false;
 };

@@ -35,7 +35,7 @@ void OvRegionBorders::note(const OvClassList& ending, int32_t polygon, const OvH
     if (region.segments == 0) region.polygon = polygon;
     region.segments += segments;
     region.has_others |= region.polygon != polygon;
-    stretches_.push_back({feature, segments, &first});
+    stretches_.push_back({{&first, segments}, feature});
   }
 }
 
@@ -50,7 +50,8 @@ void OvRegionBorders::write() {
   std::ranges::stable_sort(stretches_, {}, &Stretch::feature);
 
   ov_output_open_outlines(work_);
-  std::span<const Stretch> rest = stretches_;
+  OvRegionOutline outline(work_);
+  auto stretch = stretches_.begin();
   for (int32_t feature = 0; feature < std::ssize(regions_); ++feature) {
     const Region& region = regions_[feature];
     if (region.segments == 0) continue;
@@ -58,10 +59,9 @@ void OvRegionBorders::write() {
     const bool is_whole = is_polygon(region);
     write_reference(feature, is_whole ? region.polygon : 0);
     if (is_whole) continue;
-    const auto next = std::ranges::find_if(
-        rest, [feature](const Stretch& stretch) { return stretch.feature != feature; });
-    write_outline({rest.begin(), next});
-    rest = {next, rest.end()};
+    for (; stretch != stretches_.end() && stretch->feature == feature; ++stretch)
+      outline.add(*stretch);
+    outline.write();
   }
 }
 
@@ -73,21 +73,4 @@ void OvRegionBorders::write_reference(int32_t feature, int32_t polygon) {
   int32_t layer = 1;
   while (layer < work_.params->layer_count && feature > features_before(layer + 1)) ++layer;
   ov_output_write_prf(work_, layer, feature - features_before(layer), polygon);
-}
-
-void OvRegionBorders::write_outline(std::span<const Stretch> outline) {
-  const auto add = [this](const OvVertex& vertex, bool new_part) {
-    ov_output_add_vertex(work_, OvSlot::polygon, new_part,
-                         {.at = vertex.at, .values = vertex.attrs});
-  };
-  const OvHalfSegment* next = nullptr;
-  for (const Stretch& stretch : outline) {
-    if (stretch.first != next) add(*stretch.first->vertex, true);
-    next = stretch.first;
-    for (int32_t i = 0; i < stretch.segments; ++i) {
-      add(*next->partner()->vertex, false);
-      next = ov_ring_next(next);
-    }
-  }
-  ov_output_write_outline(work_);
 }

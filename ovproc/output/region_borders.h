@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "ovproc/base/work_area.h"
+#include "ovproc/output/region_outline.h"
 
 class OvRegionBorders {
  public:
@@ -26,10 +26,8 @@ class OvRegionBorders {
     int32_t segments = 0;  // of the outline
     bool has_others = false;
   };
-  struct Stretch {  // of an outline, on one ring
+  struct Stretch : OvStretch {
     int32_t feature;
-    int32_t segments;
-    const OvHalfSegment* first;
   };
 
   void note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
@@ -37,7 +35,6 @@ class OvRegionBorders {
   bool is_polygon(const Region& region) const;
   int32_t features_before(int32_t layer) const;
   void write_reference(int32_t feature, int32_t polygon);
-  void write_outline(std::span<const Stretch> outline);
 
   OvWorkArea& work_;
   std::vector<int32_t> segments_;  // around each polygon

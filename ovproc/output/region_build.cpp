@@ -121,6 +121,7 @@ class RegionBuild {
   const bool only_first_layer_;
   int32_t references_ = 0, polygons_ = 0, outlines_ = 0, regions_ = 0;  // channels
   int32_t last_reference_ = 0, last_outline_ = 0;
+  bool has_outlines_ = false;   // of all regions with several polygons
   PolygonReference next_{};     // layer 0 behind the last one
   std::vector<int32_t> parts_;  // of the region at hand
   int32_t copies_ = 0;
@@ -133,6 +134,8 @@ void RegionBuild::open() {
   polygons_ = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL);
   outlines_ = ov_output_open_channel(work_, ".outline", OV_REGION_CHANNEL);
   regions_ = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL);
+  int32_t words;
+  has_outlines_ = KN_Channel_Seek_Record(cache_, outlines_, 1, words) == 1;
   work_.labels.region = work_.labels.regions = 0;
 }
 
@@ -160,8 +163,8 @@ void RegionBuild::build() {
       read_reference();
     }
     unions_.begin();
-    if (!first.polygon) parts_.assign(1, ++last_outline_);
-    ov_input_read_region(work_, first.polygon ? polygons_ : outlines_, parts_);
+    if (has_outlines_) parts_.assign(1, ++last_outline_);
+    ov_input_read_region(work_, has_outlines_ ? outlines_ : polygons_, parts_);
     unions_.unite();
   }
 }

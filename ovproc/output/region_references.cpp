@@ -18,7 +18,13 @@ bool has_layer(const OvClassList& sources, int32_t layer) {
 
 }  // namespace
 
-OvRegionReferences::OvRegionReferences(OvWorkArea& work) : work_(work), rule_(rule_of(work)) {}
+OvRegionReferences::OvRegionReferences(OvWorkArea& work)
+    : work_(work),
+      rule_(rule_of(work)),
+      has_outlines_(work.params->outputs.channels && !work.params->has_part_classes),
+      regions_alone_(work.params->outputs.only_channels() &&
+                     work.params->request.FeatureType[0] == KN_OUTPUT_REGION),
+      outline_(work) {}
 
 OvRegionReferences::Rule OvRegionReferences::rule_of(const OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
@@ -95,9 +101,24 @@ void OvRegionReferences::write() {
 void OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t last) {
   const int32_t end = std::min(last + 1, static_cast<int32_t>(features_.size()));
   for (int32_t feature = first; feature < end; ++feature) {
+    polygons_.clear();
     for (int32_t k = features_[feature].first; k; k = references_[k - 1].next)
-      write_one(layer, feature - first + 1, references_[k - 1].polygon);
+      polygons_.push_back(references_[k - 1].polygon);
+    const bool has_outline = polygons_.size() > 1 && has_outlines_;
+    if (has_outline) write_outline();
+    if (has_outline && regions_alone_) polygons_.assign(1, 0);
+    for (const int32_t polygon : polygons_) write_one(layer, feature - first + 1, polygon);
   }
+}
+
+void OvRegionReferences::write_outline() {
+  KN_RecordPool_Poll(work_.pools);
+  if (!borders_) {
+    ov_output_open_outlines(work_);
+    borders_.emplace(work_.polygons);
+  }
+  borders_->add_outline(polygons_, outline_);
+  outline_.write();
 }
 
 void OvRegionReferences::write_one(int32_t layer, int32_t feature, int32_t polygon) {

@@ -3,9 +3,10 @@
 // Which polygons lie in each source feature: what the regions are built from. They are collected
 // while the polygons are written and go to the sinks afterwards, feature by feature.
 
+#include <optional>
 #include <vector>
 
-#include "ovproc/base/work_area.h"
+#include "ovproc/output/region_outline.h"
 
 class OvRegionReferences {
  public:
@@ -15,7 +16,7 @@ class OvRegionReferences {
   // each may come many times.
   void add(const OvClassList& sources, int32_t polygon);
 
-  //
+  // Writes them and, where these tell all, the outlines of regions with several polygons.
   void write();
 
  private:
@@ -37,10 +38,18 @@ class OvRegionReferences {
   void note(int32_t feature, int32_t polygon);
   void write_layer(int32_t layer, int32_t first, int32_t last);
   void write_one(int32_t layer, int32_t feature, int32_t polygon);
+  void write_outline();
 
   OvWorkArea& work_;
   const Rule rule_;
   std::vector<Reference> references_;
   std::vector<Chain> features_;  // of all layers, numbered on from layer to layer
   int32_t last_polygon_ = 0;
+
+  // Part classes are told by whole rings alone, so that there are no outlines.
+  const bool has_outlines_;
+  const bool regions_alone_;       // nobody reads which polygons they have
+  std::vector<int32_t> polygons_;  // of the feature at hand
+  std::optional<OvPolygonBorders> borders_;
+  OvRegionOutline outline_;
 };

@@ -48,11 +48,6 @@ inline bool ov_key_is(const OvWorkArea& work, OvClassKey key, OvKind kind) {
   return work.params->layers[ov_key_layer(key) - 1].type == kind;
 }
 
-// How often the feature of an entry meets the vertex.
-inline int32_t ov_entry_count(const OvClassEntry& entry) {
-  return static_cast<int32_t>(entry.count_word & 0x7FFFFFFF);
-}
-
 // The flag marks points that a layer of lines has brought.
 inline bool ov_entry_is_flagged(const OvClassEntry& entry) {
   return entry.count_word >> 31;

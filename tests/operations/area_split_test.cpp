@@ -117,6 +117,21 @@ TEST_F(AreaSplitTest, CompletesOnlyWhereLinesCloseAGap) {
   }
 }
 
+// Only what no area covers is a gap, and an area keeps its outline whatever lies over it.
+TEST_F(AreaSplitTest, CompletesAroundAreasThatLieOverEachOther) {
+  add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
+  add(parcels, "B", Geometry::polygon, {box(15, 10, 30, 20)});
+  add(parcels, "C", Geometry::polygon, {box(11, 11, 13, 13)});
+  add(cuts, "X", Geometry::polyline, {{{12, 20}, {12, 25}, {18, 25}, {18, 20}}});
+  open();
+  ASSERT_EQ(KN_Areas_Auto_Complete(nullptr, areas, lines), KN_OK);
+  EXPECT_EQ(
+      drawings(parcels),
+      (Drawings{"1 A (10 10, 10 20, 12 20, 15 20, 18 20, 20 20, 20 10, 15 10)",
+                "2 B (15 10, 15 20, 18 20, 20 20, 30 20, 30 10, 20 10)",
+                "3 C (11 11, 11 13, 13 13, 13 11)", "4  (12 20, 12 25, 18 25, 18 20, 15 20)"}));
+}
+
 TEST_F(AreaSplitTest, KeepsOneSideOnly) {
   add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
   add(parcels, "G", Geometry::polygon, {box(60, 60, 70, 70)});

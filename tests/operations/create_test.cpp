@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/dense_data.h"
 #include "tests/support/measures.h"
@@ -110,6 +112,28 @@ TEST_F(CreateTest, LabelsGiveTheirRowsAndKeepTheirPlaces) {
   EXPECT_EQ(KN_Labeled_Areas_Create_From_Lines(nullptr, areas, lines, labels, kAreas, kReplace),
             (KN_Status{2, KN_STATUS_NO_SUCH_FEATURE}));
   EXPECT_EQ(news(), "");
+}
+
+// As isochrones do. Four times as many take about four times as long.
+TEST_F(CreateTest, LabeledAreasMayJoinAreasThatLieInsideEachOther) {
+  const auto seconds = [this](int32_t count) {
+    names.features.clear(), borders.features.clear(), parcels.features.clear();
+    for (int32_t i = 1; i <= count; ++i) {
+      const double r = 40. * i / count;
+      const Part ring = box(50 - r, 50 - r, 50 + r, 50 + r);
+      add(parcels, "", Geometry::polygon, {ring});
+      add(borders, "", Geometry::polyline, {ring});
+      add(names, "", Geometry::point, {{{50 + r - 10. / count, 50}}});
+    }
+    if (!areas) open();
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(KN_Labeled_Areas_Create_From_Lines(nullptr, areas, lines, labels, kAreas, kUpdate),
+              KN_OK);
+    EXPECT_EQ(std::ssize(parcels.features), 2 * count);
+    return static_cast<double>(std::clock() - start);
+  };
+  const auto is_fast = [&] { return seconds(1200) < 8 * seconds(300); };
+  EXPECT_TRUE(is_fast() || is_fast() || is_fast());  // the machine may be busy
 }
 
 TEST_F(CreateTest, OverlapsBecomeAreasOfTheirOwn) {

@@ -1,0 +1,43 @@
+#pragma once
+
+// The areas that cover a place, and how often each does. Neighbouring places differ in few areas,
+// so a copy takes no time, a change that of a search, and a comparison no more than the differences
+// ask for, however many areas there are.
+
+#include <cstdint>
+#include <vector>
+
+#include "ovproc/base/class_list.h"
+
+// One area, or all those whose keys differ in no bit above a certain one.
+struct OvCoverNode {
+  OvClassKey area;  // the first of them
+  uint32_t span;    // from one such group of keys to the next; 1 for an area
+  uint32_t layers;  // a bit for each
+  int32_t times;    // how often the area covers the place; not 0
+  int32_t users;
+  OvCoverNode* halves[2];  // of a group
+};
+
+class OvCover {
+ public:
+  explicit OvCover(KN_PoolSet& pools) : pools_(&pools) {}  // which must outlive it
+  OvCover(const OvCover& other);
+  OvCover& operator=(const OvCover& other);
+  ~OvCover();
+
+  uint32_t layers() const { return root_ ? root_->layers : 0; }
+
+  // Adds to how often an area covers the place. Where its outline crosses itself that can be a
+  // negative number, and the area covers the place all the same.
+  void add(OvClassKey area, int32_t times);
+
+  // Finds the areas of these layers that the other cover lacks, or has in none of its own layers,
+  // in ascending order.
+  void find_lone(uint32_t layers, const OvCover& other, uint32_t other_layers,
+                 std::vector<OvClassKey>& areas) const;
+
+ private:
+  KN_PoolSet* pools_;
+  OvCoverNode* root_ = nullptr;
+};
