@@ -44,8 +44,8 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
   KN_ClassImage_Open_Attribute_Channel(*image, true);
   KN_Progress_Set_Steps(context, &creation.graph(), kSteps);
   KN_Progress_Reset_Counters(context);
-  KN_Tile_Fetch_Labeled_Areas_Input(nullptr, creation.lines, creation.labels,
-                                    KN_Search_In(tile.extent), *image);
+  KN_Tile_Fetch_Labeled_Areas_Input(creation.lines, creation.labels, KN_Search_In(tile.extent),
+                                    *image);
   KN_Progress_Steps_Completed(context, 1);
   const auto frame = KN_Tile_Frame_Image(context, creation.graph(), tile.extent);
   KN_Progress_Steps_Completed(context, 1);

@@ -9,6 +9,7 @@
 
 #include "glenvor/host_data.h"
 #include "host/progress.h"
+#include "ovproc/base/class_list.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"
@@ -247,6 +248,10 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
   const Driver& driver = call.driver;
   const auto adjust = [&](OverlayControlData& control) {
     control.GraphKindFlag = call.keeps_uprights;
+    if (!driver.with_areas()) {  // reads what lies near the tile
+      control.TileLayer = kTileLayer;
+      control.ClipToTileLayer = 1;
+    }
     if (!call.planarity().spares_missing_output) return;
     control.NoLineResults = !call.outputs[driver.output_of(KN_FTYPE_LINE)];
     control.NoPointResults = !call.outputs[driver.output_of(KN_FTYPE_POINT)];

@@ -42,10 +42,8 @@ struct Share {
 
   // What lies between two values of a coordinate of which the segment's ends are given.
   void keep_between(double from, double to, double low, double high) {
-    if (from == to) {
-      if (from < low || from > high) *this = {1, 0};
-      return;
-    }
+    if (std::max(from, to) < low || std::min(from, to) > high) *this = {1, 0};
+    if (from == to || first > last) return;
     const double a = (low - from) / (to - from), b = (high - from) / (to - from);
     first = std::max(first, std::min(a, b));
     last = std::min(last, std::max(a, b));

@@ -128,8 +128,8 @@ struct TileLoad {
     for (Loader* areas : {&overlay, &input})
       if (areas->cls.kind == KN_FTYPE_AREA && !tile.whole_extent)
         areas->kept = KN_Tile_Outer_Box(tile, graph);
-    if (input.cls.kind == KN_FTYPE_LINE && overlay.cls.kind == KN_FTYPE_AREA)
-      input.counted = tile.extent;
+    for (Loader* lines : {&overlay, &input})
+      if (lines->cls.kind == KN_FTYPE_LINE) lines->counted = tile.extent;
   }
 
   bool wants_input() const { return overlay.loaded || !needs_overlay; }
@@ -231,7 +231,8 @@ int32_t fetch_labeled_layer(KN_ClassImage& image, KN_Class& cls, const KN_Search
   KN_Read_Class(cls, area, [&](const KN_Feature& feature) {
     if (loader.cls.kind == KN_FTYPE_POINT && segments_of(feature) != 1)
       throw KN_STATUS_NO_SUCH_FEATURE;
-    if (loader.cls.kind != KN_FTYPE_LINE && !KN_Mbr_Meets(KN_Shape_Box(feature.shape), tile.extent))
+    if (loader.cls.kind == KN_FTYPE_POINT &&
+        !KN_Mbr_Meets(KN_Shape_Box(feature.shape), tile.extent))
       return;
     if (!load(loader, feature)) throw kTooLarge;
   });
@@ -324,13 +325,12 @@ void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, con
   report_fetched(0, "Overlay", overlay);
 }
 
-void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class* areas, KN_Class& lines, KN_Class& labels,
-                                       const KN_SearchArea& area, KN_ClassImage& image) {
-  const int32_t area_count = areas ? fetch_labeled_layer(image, *areas, area) : 0;
+void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class& lines, KN_Class& labels, const KN_SearchArea& area,
+                                       KN_ClassImage& image) {
   const int32_t line_count = fetch_labeled_layer(image, lines, area);
   const int32_t label_count = fetch_labeled_layer(image, labels, area);
   KN_ClassImage_Finish_Tables(image);
-  report_fetched(0, "Area", area_count);
+  report_fetched(0, "Area", 0);  // those that are replaced need not be loaded
   report_fetched(0, "Line", line_count);
   report_fetched(0, "Point", label_count);
 }

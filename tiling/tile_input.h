@@ -59,9 +59,9 @@ enum class KN_TileLoader {
 // unless it is the only one: else a huge area would make every tile as heavy as the whole.
 //
 // A feature that leaves the tile's inner box gets the crossing mark (KN_IdEntry::part). Of lines
-// against areas only the segments with an end in the tile count. The tile gets the count. Areas or
-// points against areas are counted to the end also when the tile is full, and the split that made
-// it is tested for progress (tile_tree.h).
+// only the segments with an end in the tile count. The tile gets the count. Areas or points against
+// areas are counted to the end also when the tile is full, and the split that made it is tested for
+// progress (tile_tree.h).
 void KN_Tile_Fetch_Input(const KN_TileInput& classes, KN_TileLoader loader, KN_OPTION type,
                          KN_Tile& tile);
 
@@ -73,12 +73,11 @@ using KN_ChunkChoice = std::function<bool(KN_Source feature, const KN_Mbr& box)>
 void KN_Chunk_Fetch_Input(const KN_TileInput& classes, const KN_Tile& chunk, const KN_Mbr& area,
                           const KN_ChunkChoice& takes);
 
-// Loads areas, if they are given, lines and labels into one image, and opens and finishes its
-// tables. Areas and labels that miss the tile are left out, whatever the host hands out, and what
-// leaves its inner box gets the crossing mark. KN_STATUS_NO_SUCH_FEATURE for a label that is not
-// one point.
-void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class* areas, KN_Class& lines, KN_Class& labels,
-                                       const KN_SearchArea& area, KN_ClassImage& image);
+// Loads lines and labels into one image, and opens and finishes its tables. Labels that miss the
+// tile are left out, whatever the host hands out, and what leaves its inner box gets the crossing
+// mark. KN_STATUS_NO_SUCH_FEATURE for a label that is not one point.
+void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class& lines, KN_Class& labels, const KN_SearchArea& area,
+                                       KN_ClassImage& image);
 
 // ---- Through a cache
 

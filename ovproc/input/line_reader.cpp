@@ -47,7 +47,7 @@ void set_ends(const OvFeatureRecord& record, const LineRange& range, OvLineValue
   values.end = range.stubs.end ? stub : end;
 }
 
-void read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseVertices choose) {
+void read_layer(OvWorkArea& work, int32_t layer, OvNearWays* near_ways, ChooseVertices choose) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
   OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   const OvParamBlock& params = *work.params;
@@ -77,7 +77,7 @@ void read_layer(OvWorkArea& work, int32_t layer, const OvBox* window, ChooseVert
     OvLineValues values{.sides = ov_input_line_sides(record, self),
                         .inner = ov_input_line_vertex(record),
                         .numbered_ends = numbers_ends ? record.layer : 0,
-                        .window = window,
+                        .near_ways = near_ways,
                         .segment_number = numbers_segments ? &segments : nullptr};
     if (params.markers.feature_overlay) values.sides.left_mask = values.sides.right_mask = 0;
     if (lies_outside(work)) values.sides.left = values.sides.right = &outside.list;
@@ -132,8 +132,8 @@ void add_line_with_areas(OvFeatureRecord& record, const OvKeyList& outside, doub
 }  // namespace
 
 void ov_input_read_lines(OvWorkArea& work, int32_t layer) {
-  const OvParamBlock& params = *work.params;
-  read_layer(work, layer, params.filtering ? &params.window : nullptr, choose_all);
+  OvNearWays near_ways(work);
+  read_layer(work, layer, &near_ways, choose_all);
 }
 
 void ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {

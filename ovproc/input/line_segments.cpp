@@ -35,11 +35,9 @@ OvEnd outer_end(OvWorkArea& work, const OvPoint& at, const OvLineVertex& values,
   return end;
 }
 
-bool meets(const OvBox* window, const OvPoint& a, const OvPoint& b) {
-  if (!window) return true;
-  const auto [xmin, xmax] = std::minmax(a.x, b.x);
-  const auto [ymin, ymax] = std::minmax(a.y, b.y);
-  return window->meets({xmin, xmax, ymin, ymax});
+bool leaves_out(const OvLineValues& values, const OvWay& way) {
+  if (values.near_ways) return !values.near_ways->hold(way);
+  return values.window && !values.window->meets(way.box());
 }
 
 // What counts as clear of a neighbour, in the record's own units.
@@ -153,7 +151,7 @@ void ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
       OvSides sides = values.sides;
       sides.own = record.parts[i - 1];
       sides.number = values.segment_number ? ++*values.segment_number : std::abs(mark);
-      if (meets(values.window, from.at, to.at)) {
+      if (!leaves_out(values, {from.at, to.at})) {
         from.attrs = std::exchange(record.attrs[i - 1], nullptr);
         to.attrs = std::exchange(record.attrs[i], nullptr);
         ov_store_add_segment(work, from, to, sides);

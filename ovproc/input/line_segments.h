@@ -4,6 +4,7 @@
 // into OvLineValues.
 
 #include "ovproc/input/feature_record.h"
+#include "ovproc/input/near_ways.h"
 
 struct OvLineVertex {
   OvClassKey key = 0;  // 0: none
@@ -19,6 +20,7 @@ struct OvLineValues {
   int32_t numbered_ends = 0;  // a layer in which each end gets a feature number of its own as key
   bool line_follows = false;  // in the same record; the end then counts as an inner vertex
   const OvBox* window = nullptr;      // segments outside are left out
+  OvNearWays* near_ways = nullptr;    // in its place, for class images
   int32_t* segment_number = nullptr;  // the last number given to a segment of the feature
 };
 

@@ -6,7 +6,8 @@
 
 namespace {
 
-void add_image_points(OvFeatureRecord& record, bool of_line_layer) {
+void add_image_points(OvFeatureRecord& record, bool of_line_layer,
+                      OvNearWays* near_ways = nullptr) {
   OvWorkArea& work = record.work;
   const OvMarkers& markers = work.params->markers;
   ov_input_read_vertices(record);
@@ -16,6 +17,7 @@ void add_image_points(OvFeatureRecord& record, bool of_line_layer) {
                      markers.matches_point_errors;
   values.own_serial = values.no_length && !work.input.coverage_line;
   values.flags_key = of_line_layer;
+  values.near_ways = near_ways;
   if (values.no_length || markers.points_carry_feature ||
       work.params->request.RelatePointMode == OV_POINTS_BY_SOURCE)
     values.key = feature.entry.key;
@@ -47,8 +49,9 @@ void read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
 
 void ov_input_read_points(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
+  OvNearWays near_ways(work);
   OvFeatureRecord record = ov_input_open_layer(work, layer, form);
-  ov_input_each_record(record, [&] { return add_image_points(record, false); });
+  ov_input_each_record(record, [&] { return add_image_points(record, false, &near_ways); });
 }
 
 void ov_input_read_line_points(OvWorkArea& work, int32_t layer) {

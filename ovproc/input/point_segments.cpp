@@ -8,8 +8,9 @@ namespace {
 
 constexpr int32_t kMaxPoints = 268435455;
 
-bool inside(const OvBox* window, const OvPoint& at) {
-  return !window || window->meets({at.x, at.x, at.y, at.y});
+bool leaves_out(const OvPointValues& values, const OvPoint& at) {
+  if (values.near_ways) return !values.near_ways->hold({at, at});
+  return values.window && !values.window->holds(at);
 }
 
 }  // namespace
@@ -27,7 +28,7 @@ void ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values) {
     const OvPoint& at = record.points[i];
     if (work.input.points >= kMaxPoints) throw OV_TOO_MANY_VERTICES;
     ++work.input.points;
-    if (!inside(values.window, at)) continue;
+    if (leaves_out(values, at)) continue;
     ov_coord_check_range(work.frame, at);
     const OvPoint top{at.x, at.y + height};
     ov_coord_check_range(work.frame, top);

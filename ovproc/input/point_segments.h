@@ -4,6 +4,7 @@
 // segment that stands clear of all clustering, or as a segment without length.
 
 #include "ovproc/input/feature_record.h"
+#include "ovproc/input/near_ways.h"
 
 struct OvPointValues {
   uint32_t layer_mask;
@@ -16,6 +17,7 @@ struct OvPointValues {
   bool no_length = false;
   bool own_serial = false;  // on the lower end; the upper end has one where there is no length
   const OvBox* window = nullptr;
+  OvNearWays* near_ways = nullptr;  // in its place, for class images
 };
 
 // What the record's layer and feature give to its points.

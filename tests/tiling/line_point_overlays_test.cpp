@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <ctime>
 #include <random>
 #include <set>
 #include <sstream>
@@ -346,6 +347,47 @@ TEST_F(TiledElements, AnAreaThatFitsNowhereStopsNoPoints) {
   ASSERT_EQ(run(call, open_class(tiles)), KN_OK);
   EXPECT_EQ(out_points.features.size(), 7u);
   EXPECT_LE(tiles.features.size(), 4u);
+}
+
+// ---- Lines of many parts that spread over the extent, as a class of roads has them
+
+TEST_F(TiledElements, PartsFarAwayCostATileNothing) {
+  std::vector<Part> parts, across;
+  for (int i = 0; i < 4000; ++i) {
+    const double x = 1 + i % 63 * 3.1, y = 1 + i / 63 * 3.1;
+    parts.push_back({{x, y}, {x + 0.5, y + 1}, {x + 1, y + 1.2}, {x + 2, y + 2}});
+    across.push_back({{x, y + 2}, {x + 2, y}});
+  }
+  add(lines, Geometry::polyline, parts);
+  add(others, Geometry::polyline, across);
+  const auto seconds = [&](const Call& call) {
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(run(call), KN_OK);
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  const Call tiled{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kInSequence, 4};
+  const Call whole{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kUntiled};
+  EXPECT_LT(seconds(tiled), 25 * seconds(whole));  // there are 64 tiles
+
+  // Nor do they fill its memory.
+  inside().memory.allocation_limit = 5.5;
+  ASSERT_EQ(run({kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti}, open_class(tiles)), KN_OK);
+  EXPECT_LE(tiles.features.size(), 16u);
+}
+
+// Where one part cuts another, the rest of that moves a little, and ends in another place on a
+// border that it crosses at a flat angle.
+TEST_F(TiledElements, TilesSeeTheSameCutsOfALineThatCrossesTheirBorder) {
+  for (int i = 1; i < 20; ++i) {
+    lines.features.clear();
+    others.features.clear();
+    const double x = 20 + i * 0.01;
+    add(lines, Geometry::polyline, {{{10, 99.9}, {90, 100.1}}, {{50, 120}, {60, 120}}});
+    add(others, Geometry::polyline, {{{x, 99}, {x, 99.95}}, {{50, 130}, {60, 130}}});
+    for (const KN_OPTION planarity : {kPlanar, kNonPlanar})
+      for (const KN_OPTION parts : {kSingle, kMulti})
+        EXPECT_TRUE(equals_untiled({kLinesLines, KN_OPTION_UNION, planarity, parts}));
+  }
 }
 
 // ---- Borders

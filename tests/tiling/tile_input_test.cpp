@@ -201,20 +201,19 @@ TEST_F(TileInputTest, ACachedChunkHasItsNeighboursFeatures) {
   }
 }
 
-TEST_F(TileInputTest, LabeledAreasLoadThreeKindsIntoOneImage) {
-  add(areas, "", Geometry::polygon, {box(10, 10, 20, 20)});
+TEST_F(TileInputTest, LabeledAreasLoadLinesAndLabelsIntoOneImage) {
   add(lines, "", Geometry::polyline, {zigzag(10, 10, 204)});
   add(points, "", Geometry::point, {{{30, 30}}});
   add(points, "", Geometry::multipoint, {{{70, 30}, {80, 30}}});
   start();
-  inside().memory.allocation_limit = kRoomFor208Segments;
-  for (const auto& [number, replaces, code] :
-       {std::tuple(1, false, 0), {1, true, 287}, {2, false, 42}}) {
+  for (const auto& [number, room, code] : {std::tuple(1, kRoomFor208Segments, 0),
+                                           {1, kRoomFor208Segments / 2, 287},
+                                           {2, kRoomFor208Segments, 42}}) {
+    inside().memory.allocation_limit = room;
     const KN_TileInput classes = fresh_images(lines, points, quarter(number));
     const KN_Status status = thrown([&] {
-      KN_Tile_Fetch_Labeled_Areas_Input(replaces ? open_class(areas) : nullptr, classes.input,
-                                        classes.overlay, KN_Search_In(quarter(number).extent),
-                                        *images[0]);
+      KN_Tile_Fetch_Labeled_Areas_Input(classes.input, classes.overlay,
+                                        KN_Search_In(quarter(number).extent), *images[0]);
     });
     EXPECT_EQ(status.code, code);
   }
