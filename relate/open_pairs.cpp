@@ -23,8 +23,8 @@ class Sharing {
     for (const KN_OpenPair& pair : open_) is_open_[pair.a] = true;
   }
 
-  // A run takes long where many features lie over each other. So those that lie over most are left
-  // to runs of their own, each with those that it must be related to.
+  // A run takes long where many features lie over each other in vain. So those that lie over most
+  // are left to runs of their own, each with those that it must be related to.
   std::vector<std::vector<int32_t>> run() {
     std::vector<std::ptrdiff_t> crowds(inputs_.count());
     for (int32_t place = 0; place < inputs_.count(); ++place)
@@ -37,7 +37,8 @@ class Sharing {
       const auto is_before = [&](int32_t other) {
         return std::tuple(crowds[other], other) < std::tuple(crowds[place], place);
       };
-      if (crowds[place] <= kMostStrangers || count_strangers(place, is_before) <= kMostStrangers) {
+      const std::ptrdiff_t most = std::max<std::ptrdiff_t>(kMostStrangers, partners(place).size());
+      if (crowds[place] <= most || count_strangers(place, is_before) <= most) {
         runs[0].push_back(place);
         continue;
       }

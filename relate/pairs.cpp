@@ -71,10 +71,9 @@ KN_Links::KN_Links(std::vector<KN_Link> links) : links_(std::move(links)) {
   links_.erase(std::unique(links_.begin(), links_.end()), links_.end());
 }
 
-KN_Links KN_Links::of_features() const {
-  std::vector<KN_Link> links = links_;
-  for (KN_Link& link : links) link.part_a = link.part_b = 0;
-  return KN_Links(std::move(links));
+KN_Links KN_Links::of_features() && {
+  for (KN_Link& link : links_) link.part_a = link.part_b = 0;
+  return KN_Links(std::move(links_));
 }
 
 KN_Links KN_Links::reversed() const {
@@ -83,14 +82,17 @@ KN_Links KN_Links::reversed() const {
   return KN_Links(std::move(links));
 }
 
-KN_Links operator+(const KN_Links& a, const KN_Links& b) {
+KN_Links operator+(KN_Links a, KN_Links b) {
+  if (a.links_.empty()) return b;
+  if (b.links_.empty()) return a;
   KN_Links result;
   result.links_.reserve(a.links_.size() + b.links_.size());
   std::ranges::set_union(a, b, std::back_inserter(result.links_));
   return result;
 }
 
-KN_Links operator-(const KN_Links& a, const KN_Links& b) {
+KN_Links operator-(KN_Links a, const KN_Links& b) {
+  if (b.links_.empty()) return a;
   KN_Links result;
   std::ranges::set_difference(a, b, std::back_inserter(result.links_));
   return result;

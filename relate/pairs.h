@@ -40,14 +40,15 @@ class KN_Links {
   KN_Links() = default;
   explicit KN_Links(std::vector<KN_Link> links);
 
+  std::size_t size() const { return links_.size(); }
   auto begin() const { return links_.begin(); }
   auto end() const { return links_.end(); }
 
-  KN_Links of_features() const;  // with all parts 0
+  KN_Links of_features() &&;  // with all parts 0
   KN_Links reversed() const;
 
-  friend KN_Links operator+(const KN_Links& a, const KN_Links& b);
-  friend KN_Links operator-(const KN_Links& a, const KN_Links& b);
+  friend KN_Links operator+(KN_Links a, KN_Links b);
+  friend KN_Links operator-(KN_Links a, const KN_Links& b);
   friend KN_Links operator&(const KN_Links& a, const KN_Links& b);
 
  private:

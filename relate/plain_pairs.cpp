@@ -4,6 +4,7 @@
 #include <array>
 #include <iterator>
 #include <numeric>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -34,16 +35,17 @@ struct Meaning {
   KN_OPTION relation;
   int32_t holds;
   bool each_place_counts = false;
+  enum { anywhere, a_in_b, each_in_other } lie = anywhere;  // the features, where it holds
 };
 
-// ADJOINS is missing, for it depends on where third features cross the two.
 constexpr Meaning kMeanings[] = {
+    {KN_OPTION_RELATE_ADJOINS, kInteriors},
     {KN_OPTION_RELATE_INTERIORS_MEET, kInteriors},
     {KN_OPTION_RELATE_TOUCHES_ALONG, 0},
     {KN_OPTION_RELATE_TOUCHES_AT_POINTS, 0},
     {KN_OPTION_RELATE_TOUCHES, 0},
-    {KN_OPTION_RELATE_WITHIN, kWithin},
-    {KN_OPTION_RELATE_COVERED_BY, kWithin},
+    {KN_OPTION_RELATE_WITHIN, kWithin, false, Meaning::a_in_b},
+    {KN_OPTION_RELATE_COVERED_BY, kWithin, false, Meaning::a_in_b},
     {KN_OPTION_RELATE_OVERLAPS, kCrossing | kOverlap},
     {KN_OPTION_RELATE_CROSSES, kCrossing | kOverlap},
     {KN_OPTION_RELATE_RUNS_ALONG, 0, true},
@@ -53,13 +55,14 @@ constexpr Meaning kMeanings[] = {
     {KN_OPTION_RELATE_MEETS_OUTLINE, kCrossing | kVertex},
     {KN_OPTION_RELATE_INTERSECTS, kInteriors | kVertex},
     {KN_OPTION_RELATE_DISJOINT, kInteriors | kVertex},
-    {KN_OPTION_RELATE_EQUALS, 0},
+    {KN_OPTION_RELATE_EQUALS, 0, false, Meaning::each_in_other},
 };
 
 // Between lines these mean something else.
 constexpr Meaning kOfLines[] = {
     {KN_OPTION_RELATE_OVERLAPS, 0, true},
     {KN_OPTION_RELATE_CROSSES, kCrossing, true},
+    {KN_OPTION_RELATE_EQUALS, 0, false, Meaning::a_in_b},
 };
 
 const Meaning* meaning_of(const KN_RelateCall& call) {
@@ -67,7 +70,9 @@ const Meaning* meaning_of(const KN_RelateCall& call) {
     const auto found = std::ranges::find(meanings, call.relation, &Meaning::relation);
     return found != meanings.end() ? &*found : nullptr;
   };
-  if (call.pairing.second == KN_FTYPE_POINT) return nullptr;  // a run is as fast
+  // A run is as fast, since it leaves out the areas' outlines that no point comes near.
+  if (call.pairing.second == KN_FTYPE_POINT || call.pairing.kinds == KN_Pairing::point_area)
+    return nullptr;
   const Meaning* of_lines = call.pairing.kinds == KN_Pairing::line_line ? find(kOfLines) : nullptr;
   return of_lines ? of_lines : find(kMeanings);
 }
@@ -102,17 +107,22 @@ class Search {
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
-    if (2 * unclear * step > queried.size() && !is_crowded()) return false;
+    if (lacks_thirds() || (2 * unclear * step > queried.size() && !is_crowded())) return false;
     for (std::size_t i = 0; i < queried.size(); ++i)
       if (i % step) relate_to_partners(queried[i]);
     open_what_may_vanish();
-    if (!outlines_.index.looks.are_left()) return false;
+    if (lacks_thirds() || !outlines_.index.looks.are_left()) return false;
     result.related = std::move(related_);
     result.runs = KN_Relate_Share_Out(outlines_, inputs_, std::move(open_));
     return true;
   }
 
  private:
+  // Whether equal areas adjoin depends on the third features that run through them.
+  bool lacks_thirds() const {
+    return meaning_.relation == KN_OPTION_RELATE_ADJOINS && !open_.empty();
+  }
+
   // Parts of two features whose boxes are close.
   struct Near {
     int32_t partner, part, other;
@@ -133,10 +143,9 @@ class Search {
   bool stays(int32_t place) {
     const KN_Outline& outline = outlines_[place];
     if (outline.is_malformed || outline.parts() == 0) return false;
-    const bool is_area = outline.kind == KN_FTYPE_AREA;
-    for (int32_t part = outline.first; part < outline.end; ++part)
-      if (outlines_.stays(part) == is_area) return is_area;
-    return !is_area;
+    return outline.kind == KN_FTYPE_AREA
+               ? any_part(place, [&](int32_t part) { return outlines_.stays(part); })
+               : all_stay(place);
   }
 
   // A run over everything may never end where many features lie over each other.
@@ -188,6 +197,7 @@ class Search {
     }
     if (last == kApart) return without_meeting(a, b, near);
     if (last != kOpen) return last;
+    if (cannot_hold(a, b)) return kCrossing;  // or any other contact for which it does not hold
     for (const Near& parts : near)
       if (passes_through(parts.part, b) || passes_through(parts.other, a)) return kCrossing;
     return kOpen;
@@ -217,18 +227,42 @@ class Search {
     });
   }
 
-  // Whether a part surely crosses the outline of an area, wherever that may be: one of its vertices
-  // lies well inside the area, another one well outside.
+  // Whether one reaches out of the other, where the relation does not allow it.
+  bool cannot_hold(int32_t a, int32_t b) {
+    if (meaning_.lie == Meaning::anywhere) return false;
+    if (meaning_.lie == Meaning::each_in_other) return leaves(a, b) || leaves(b, a);
+    return leaves(a, b) && (!inputs_.is_queried(b) || leaves(b, a));
+  }
+
+  // Equal areas have no vertex that is clear of the other one, be it inside or outside.
+  bool leaves(int32_t feature, int32_t other) {
+    const bool must_equal = meaning_.lie == Meaning::each_in_other;
+    return any_part(feature, [&](int32_t part) {
+      return any_clear_vertex(part, other,
+                              [&](bool is_inside) { return must_equal || !is_inside; });
+    });
+  }
+
+  // Whether a part surely crosses the outline of an area, wherever that may be.
   bool passes_through(int32_t part, int32_t area) {
-    constexpr std::size_t kMostTried = 100;
-    if (outlines_[area].kind != KN_FTYPE_AREA) return false;
     bool goes_inside = false, goes_outside = false;
+    return outlines_[area].kind == KN_FTYPE_AREA &&
+           any_clear_vertex(part, area, [&](bool is_inside) {
+             (is_inside ? goes_inside : goes_outside) = true;
+             return goes_inside && goes_outside;
+           });
+  }
+
+  // Tells of vertices that surely stay, well away from another feature, whether they lie inside it,
+  // until one answer is true.
+  template <class Visit>
+  bool any_clear_vertex(int32_t part, int32_t other, Visit visit) {
+    constexpr std::size_t kMostTried = 100;
     const std::span<const OvPoint> vertices = outlines_.index.vertices(part);
     for (std::size_t i = 0; i < vertices.size(); i += 1 + vertices.size() / kMostTried) {
       const OvPoint& at = vertices[i];
-      if (outlines_.comes_near(area, at) || !outlines_.stays_at(part, at)) continue;
-      (outlines_.turns_around(area, at) ? goes_inside : goes_outside) = true;
-      if (goes_inside && goes_outside) return true;
+      if (outlines_.comes_near(other, at) || !outlines_.stays_at(part, at)) continue;
+      if (visit(outlines_.turns_around(other, at) != 0)) return true;
     }
     return false;
   }
@@ -254,9 +288,13 @@ class Search {
   }
 
   bool all_stay(int32_t place) {
-    for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
-      if (!outlines_.stays(part)) return false;
-    return true;
+    return !any_part(place, [&](int32_t part) { return !outlines_.stays(part); });
+  }
+
+  template <class Test>
+  bool any_part(int32_t place, Test test) const {
+    const auto parts = std::views::iota(outlines_[place].first, outlines_[place].end);
+    return std::ranges::any_of(parts, test);
   }
 
   // Whether a mere sliver stays can depend on what lies beside or around it.

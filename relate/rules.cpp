@@ -55,10 +55,10 @@ struct Findings {
   KN_Links parts = {};    // this part of a takes part
   KN_Links denied = {};   // the features are not, whatever a further run finds
 
-  void operator+=(const Findings& other) {
-    certain = certain + other.certain;
-    parts = parts + other.parts;
-    denied = denied + other.denied;
+  void operator+=(Findings other) {
+    certain = std::move(certain) + std::move(other.certain);
+    parts = std::move(parts) + std::move(other.parts);
+    denied = std::move(denied) + std::move(other.denied);
   }
 };
 
@@ -66,7 +66,7 @@ struct Findings {
 // need. So whatever is left to a `default` below is the union of all that was found.
 KN_Links everything(const KN_RelateRecords& found) {
   KN_Links all = found.around;
-  for (const auto& [pass, links] : found.passes) all = all + links;
+  for (const auto& [pass, links] : found.passes) all = std::move(all) + links;
   return all;
 }
 
@@ -135,7 +135,7 @@ Findings line_points_area(const KN_RelateRecords& found, KN_OPTION relation) {
 Findings line_line(const KN_RelateRecords& found, KN_OPTION relation) {
   switch (relation) {
     case kTouchesAtPoints:
-      return {found[lines_at_end].of_features() -
+      return {KN_Links(found[lines_at_end]).of_features() -
               (found[lines_along] + found[lines_inside]).of_features()};
     case kWithin:
     case kCoveredBy:
@@ -412,8 +412,10 @@ KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInput
     }
   }
 
-  const KN_Links related = found.certain.of_features() + count_parts(call, inputs, found.parts) -
-                           found.denied.of_features() + KN_Links(std::move(plain.related));
+  const KN_Links related =
+      std::move(found.certain).of_features() + count_parts(call, inputs, found.parts) -
+      std::move(found.denied).of_features() + KN_Links(std::move(plain.related));
+  answer.pairs.reserve(related.size());
   const int32_t first_partner = call.pairing.of_one_kind() ? 0 : inputs.queried();
   for (const KN_Link& link : related)
     if (link.a < inputs.queried() && link.b >= first_partner && link.a != link.b)

@@ -49,7 +49,6 @@ struct Element {
   KN_RuleChecks& checks;
   int32_t error_kind;  // of what is found here
   const OvClassList* list_b;
-  OvClassList& out;
   OvTripleSet* pairs;
   Members a{}, b{};
 
@@ -57,7 +56,7 @@ struct Element {
     int32_t number = KN_Validate_Add_Error(checks.image, error_kind, error);
     if (error_kind == KN_FTYPE_AREA_ERROR)
       number = KN_Validate_Add_Error_Area(checks.image, number);
-    ov_classlist_insert(work.pools, out, ov_make_key(work.pools, carrier.layer, number));
+    checks.errors.push_back(ov_make_key(work.pools, carrier.layer, number));
   }
   void report(const Rule& rule, const Member& m) const {
     report(KN_Validate_Error(rule.id, m.feature), m);
@@ -441,6 +440,18 @@ void check_type(Element& at, int32_t type, int32_t element, const OvClassList* a
   }
 }
 
+// Many errors can lie on one element, and in a sorted list each would have to be searched.
+void hand_over(KN_PoolSet& pools, std::vector<OvClassKey>& errors, OvClassList& out) {
+  std::ranges::sort(errors);
+  errors.erase(std::unique(errors.begin(), errors.end()), errors.end());
+  OvClassList found{};
+  for (const OvClassKey error : errors) ov_classlist_insert(pools, found, error);
+  ov_classlist_subtract(pools, found, out);
+  ov_classlist_merge(pools, out, found);
+  ov_classlist_clear(pools, found);
+  errors.clear();
+}
+
 }  // namespace
 
 int32_t KN_Rule_Check_Dispatch(OvWorkArea* work, int32_t rule, int32_t element, OvClassList* a,
@@ -451,10 +462,11 @@ int32_t KN_Rule_Check_Dispatch(OvWorkArea* work, int32_t rule, int32_t element, 
   const int32_t error_kind = element == OV_AT_FACE      ? KN_FTYPE_AREA_ERROR
                              : element == OV_AT_SEGMENT ? KN_FTYPE_LINE_ERROR
                                                         : KN_FTYPE_POINT_ERROR;
-  Element at{*work, *static_cast<KN_RuleChecks*>(request.ValidationObject), error_kind, b, *out,
-             pairs};
+  KN_RuleChecks& checks = *static_cast<KN_RuleChecks*>(request.ValidationObject);
+  Element at{*work, checks, error_kind, b, pairs};
   try {
     check_type(at, type, element, a);
+    if (!checks.errors.empty()) hand_over(work->pools, checks.errors, *out);
     return 0;
   } catch (const OvprocStatEnum status) {
     return status;

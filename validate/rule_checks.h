@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "glenvor/request.h"
+#include "ovproc/base/class_list.h"
 #include "ovproc/base/param_block.h"
 #include "validate/rule_set.h"
 
@@ -28,6 +29,7 @@ struct KN_RuleChecks {
   // Kept between elements, so that a check allocates nothing.
   std::vector<KN_RuleMember> a{}, b{};
   std::vector<const KN_RuleRecord*> concerned{};
+  std::vector<OvClassKey> errors{};
 };
 
 // Checks the rules of the request's `rule`-th type at one element; an absent list is an empty one.

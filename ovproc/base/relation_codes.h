@@ -15,7 +15,7 @@ enum class OvRelatePass : int32_t {
 
   areas_across = 1,  // a lies on one side of an edge, b on the other, and one of them ends there
   areas_same_side = 2,
-  areas_around = 3,  // both lie on both sides
+  areas_around = 3,  // both lie on both sides; may leave out what areas_across finds
   areas_at_vertex = 5,
 
   // Counted along the outline of a, on its inner side, and negative where b ends in the midst of a.
@@ -32,7 +32,7 @@ enum class OvRelatePass : int32_t {
   line_along_outline = 17,
 
   lines_along = 22,
-  lines_counted = 23,  // common segments, with keys and markers as for areas
+  lines_counted = 23,  // common stretches, with keys and markers as for areas
   lines_counted_overlap = 24,
   lines_at_end = 25,  // a common vertex is an end of one of them,
   lines_inside = 26,  // of none,

@@ -7,10 +7,13 @@
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
+#include <set>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "ovproc/base/triple_set.h"
+#include "ovproc/output/class_records.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/sinks.h"
 #include "ovproc/output/store_vertices.h"
@@ -81,22 +84,6 @@ bool pairs_with(OvClassKey a, OvClassKey b, Partners partners) {
 
 // ---- Segments
 
-// Visits the class records of the selected segments.
-enum class Repeats { pass_over, visit };
-
-template <class Visit>
-void each_segment(OvWorkArea& work, Repeats repeats, Visit visit) {
-  const OvClassRecord* last = nullptr;
-  for (OvHalfSegment* half = ov_walk_selected(work, ov_yskip_next(work, ov_yskip_first(work)));
-       half && !half->end_mark; half = ov_walk_selected(work, half)) {
-    KN_RecordPool_Count(work.pools);
-    if (!half->is_first()) continue;
-    const OvClassRecord* classes = half->segment()->classes;
-    if (std::exchange(last, classes) == classes && repeats == Repeats::pass_over) continue;
-    visit(*classes);
-  }
-}
-
 struct SegmentRules {
   Pairs& pairs;
   Keys features{};
@@ -151,12 +138,6 @@ struct SegmentRules {
     split_side(side, other_side);
     for (const OvClassKey a : ending)
       for_each_key(&other_side, [&](OvClassKey b) { add_both(a, b); });
-  }
-
-  void areas_around(const OvClassRecord& classes) {
-    split_side(classes.left, classes.right);
-    for (const OvClassKey a : going_on)
-      for (const OvClassKey b : going_on) add_pair(a, b);
   }
 
   // The rim of what two areas have in common is outline of at least one of them. So it is enough to
@@ -228,10 +209,41 @@ struct SegmentRules {
   void lines_counted(const OvClassRecord& classes) { count_together(classes.self); }
 };
 
-template <void (SegmentRules::*rule)(const OvClassRecord&), Repeats repeats = Repeats::pass_over>
+template <void (SegmentRules::*rule)(const OvClassRecord&)>
 void over_segments(OvWorkArea& work, Pairs& pairs) {
   SegmentRules rules{pairs};
-  each_segment(work, repeats, [&](const OvClassRecord& classes) { (rules.*rule)(classes); });
+  ov_each_class_record(work, ov_walk_selected,
+                       [&](const OvClassRecord& classes) { (rules.*rule)(classes); });
+}
+
+// Two areas that share ground. Mostly the outline of one bounds it within the other, and
+// areas_across has found them there. So the first walk notes only those that end together, and the
+// second one looks for an outline through their ground.
+void over_common_ground(OvWorkArea& work, Pairs& pairs) {
+  SegmentRules rules{pairs};
+  std::unordered_map<OvClassKey, std::set<OvClassKey>> alike;
+  const auto note = [&](const OvClassList& side, const OvClassList& other_side) {
+    rules.split_side(side, other_side);
+    for (std::size_t i = 1; i < rules.ending.size(); ++i)
+      alike[rules.ending[i - 1]].insert(&rules.ending[i], &rules.ending.back() + 1);
+  };
+  ov_each_class_record(work, ov_walk_selected, [&](const OvClassRecord& classes) {
+    note(classes.left, classes.right);
+    note(classes.right, classes.left);
+  });
+  if (alike.empty()) return;
+  ov_each_class_record(work, ov_walk_selected, [&](const OvClassRecord& classes) {
+    rules.split_side(classes.left, classes.right);
+    for (const OvClassKey a : rules.going_on) {
+      const auto found = alike.find(a);
+      if (found == alike.end()) continue;
+      std::erase_if(found->second, [&](OvClassKey b) {
+        const bool is_here = std::ranges::binary_search(rules.going_on, b);
+        if (is_here) rules.add_both(a, b);
+        return is_here;
+      });
+    }
+  });
 }
 
 enum class Likeness { identical, congruent };
@@ -249,8 +261,8 @@ void compare_lines(const OvClassList* lines, Likeness likeness) {
 
 template <Likeness likeness>
 void over_both_lines(OvWorkArea& work, Pairs&) {
-  each_segment(work, Repeats::pass_over,
-               [](const OvClassRecord& classes) { compare_lines(classes.self, likeness); });
+  ov_each_class_record(work, ov_walk_selected,
+                       [](const OvClassRecord& classes) { compare_lines(classes.self, likeness); });
 }
 
 // ---- Vertices
@@ -315,7 +327,7 @@ Walk walk_of(OvRelatePass pass) {
     case areas_across:
       return over_segments<&S::areas_across>;
     case areas_around:
-      return over_segments<&S::areas_around>;
+      return over_common_ground;
     case areas_same_side:
       return over_segments<&S::areas_same_side>;
     case areas_counted:
@@ -332,7 +344,7 @@ Walk walk_of(OvRelatePass pass) {
       return over_segments<&S::lines_along>;
     case lines_counted:
     case lines_counted_overlap:
-      return over_segments<&S::lines_counted, Repeats::visit>;
+      return over_segments<&S::lines_counted>;
     case lines_identical:
       return over_both_lines<Likeness::identical>;
     case lines_congruent:

@@ -8,6 +8,7 @@
 
 #include "glenvor/validate.h"
 #include "ovproc/base/triple_set.h"
+#include "ovproc/output/class_records.h"
 #include "ovproc/output/results.h"
 #include "ovproc/output/store_vertices.h"
 #include "runtime/log.h"
@@ -119,36 +120,19 @@ class Phase {
     }
   }
 
-  // Neighbours with equal lists share their record, which is visited once.
-  template <class Wanted, class Visit>
-  void each_class_record(Wanted wanted, Visit visit) {
-    std::vector<OvClassRecord*> visited;
-    each_segment([&](OvHalfSegment& half) {
-      OvClassRecord& classes = *half.segment()->classes;
-      if (!wanted(half) || std::exchange(classes.visited, true)) return;
-      visited.push_back(&classes);
-      visit(classes);
-    });
-    for (OvClassRecord* classes : visited) classes->visited = false;
-  }
-
   // ---- The integration
 
   // Every face lies right of some segment. The regions of errors are built only if their layer
   // counts as many features.
   void check_faces() {
     if (at_segments_.empty()) return;
-    const auto bounds_a_face = [](const OvHalfSegment& half) {
-      const OvSegmentRecord& segment = *half.segment();
-      return segment.selected() && half.vertex->serial == 0;
-    };
-    each_class_record(bounds_a_face, [&](OvClassRecord& classes) {
+    ov_each_class_record(work_, ov_walk_selected, [&](OvClassRecord& classes) {
       offer_all(at_segments_, OV_AT_FACE, &classes.right);
       for (const OvClassEntry* error = answer_.first; error; error = error->next) {
         int32_t& highest = work_.params->layers[ov_key_layer(error->key) - 1].features;
         highest = std::max(highest, ov_key_feature(error->key));
-        ov_classlist_insert(pools_, classes.right, error->key);
       }
+      ov_classlist_merge(pools_, classes.right, answer_);
       ov_classlist_clear(pools_, answer_);
     });
   }
@@ -166,8 +150,8 @@ class Phase {
         ov_classlist_copy_renumber(pools_, *segment.classes->self, renumbered_[&segment]);
     };
     each_segment(prepare);
-    each_class_record([](const OvHalfSegment&) { return true; },
-                      [&](OvClassRecord& classes) { check_segment(classes); });
+    ov_each_class_record(work_, ov_walk_all,
+                         [&](OvClassRecord& classes) { check_segment(classes); });
     ov_output_each_vertex(work_, ov_walk_all, [&](OvVertex& vertex, OvHalves halves) {
       if (!vertex.classes) return;
       if (mode_ == OV_STEP_LINES)

@@ -2,10 +2,13 @@
 
 #include "relate/plain_pairs.h"
 
+#include <cmath>
+#include <numbers>
 #include <random>
 
 #include "runtime/poll_interval.h"
 #include "tests/relate/relate_fixture.h"
+#include "tests/support/heaps.h"
 
 namespace relate_test {
 namespace {
@@ -148,7 +151,7 @@ TEST_P(PlainPairs, AreRelatedAsInARun) {
     for (const Relation& relation :
          {kInteriorsMeet, kTouchesAlong, kTouchesAtPoints, kTouches, kWithin, kCoveredBy, kOverlaps,
           kCrosses, kRunsAlong, kAtEnd, kInnerVertex, kEndsMeet, kMeetsOutline, kIntersects,
-          kDisjoint, kEquals}) {
+          kDisjoint, kEquals, kAdjoins}) {
       const KN_Status status = alone.call(pairing, relation);
       ASSERT_EQ(crowded.call(pairing, relation), status);
       ASSERT_EQ(tuples_of(alone.host.relations),
@@ -226,6 +229,58 @@ TEST(PlainPairsSearch, LeavesHeapsToNoRun) {
   Tuples touching;
   for (int32_t i = 1; i <= kCount; ++i) touching.push_back({1, i, 2, i});
   EXPECT_EQ(Session(crowded).relate(AA, kTouches), touching);
+}
+
+std::size_t places_in_runs(const Relation& relation, const dense::Graph& data) {
+  std::size_t all = 0;
+  for (const auto& places : search(kAreaArea, relation, data).pairs.runs) all += places.size();
+  return all;
+}
+
+// Two equal areas far off need one, and then all others come along.
+TEST(PlainPairsSearch, FindsWhatAdjoinsInAHeapWithoutARun) {
+  Heaps heaps;
+  dense::Graph data{.layers = {{KN_CLASS_AREAS}, {KN_CLASS_AREAS}}, .tolerance = 1e-6};
+  for (int i = 0; i < 60; ++i)
+    data.layers[i % 2].shapes.push_back({Geometry::polygon, {heaps.disc()}});
+  EXPECT_EQ(places_in_runs(kAdjoins, data), 2u);
+  Tuples adjoining = Session(data).relate(AA, kAdjoins);
+  EXPECT_GT(adjoining.size(), 100u);
+
+  for (dense::Layer& layer : data.layers) layer.shapes.push_back(box(1, 1, 3, 3));
+  EXPECT_EQ(places_in_runs(kAdjoins, data), 62u);
+  EXPECT_EQ(Session(data).relate(AA, kAdjoins), adjoining);
+}
+
+TEST(PlainPairsSearch, LeavesNoNeighboursToARunThatLooksForCopies) {
+  constexpr int kSide = 10;
+  std::vector<Shape> parcels;
+  for (int i = 0; i < kSide * kSide; ++i) {
+    const double x = 10 + 5 * (i % kSide), y = 10 + 5 * (i / kSide);
+    parcels.push_back(box(x, y, x + 5, y + 5));
+  }
+  for (const Relation& relation : {kWithin, kCoveredBy, kEquals}) {
+    dense::Graph data{{{KN_CLASS_AREAS, parcels}}};
+    EXPECT_EQ(places_in_runs(relation, data), 1u);
+    data.layers[0].shapes.push_back(parcels[33]);
+    EXPECT_LE(places_in_runs(relation, data), 3u);
+    EXPECT_EQ(Session(data).relate(AA, relation), (Tuples{{1, 34, 1, 101}, {1, 101, 1, 34}}));
+  }
+}
+
+// Each of one layer must be related to each of the other, so that a run of its own spares nothing.
+TEST(PlainPairsSearch, LeavesAreasThatMeetInOnePointToOneRun) {
+  constexpr int kCount = 120;
+  dense::Graph star{{{KN_CLASS_AREAS}, {KN_CLASS_AREAS}}};
+  for (int i = 0; i < 2 * kCount; ++i) {
+    const auto at = [](double angle) {
+      return Vertex{50 + 40 * std::cos(angle), 50 + 40 * std::sin(angle)};
+    };
+    const double angle = std::numbers::pi * i / kCount;
+    star.layers[i % 2].shapes.push_back(
+        {Geometry::polygon, {{{50, 50}, at(angle + .01), at(angle), {50, 50}}}});
+  }
+  EXPECT_EQ(places_in_runs(kTouches, star), 2u * kCount);
 }
 
 TEST(PlainPairsSearch, LooksAtPartsOnlyWhereTheyMeetAndAsksWhetherToGoOn) {

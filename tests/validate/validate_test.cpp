@@ -1,6 +1,7 @@
 // How error features follow the data, what a validation refuses, and how it stops.
 
 #include <chrono>
+#include <ctime>
 #include <thread>
 
 #include "runtime/context.h"
@@ -46,6 +47,24 @@ TEST(Validate, AnErrorFollowsItsFeaturesAndGoesWhenMended) {
   EXPECT_EQ(ids(scene[kAreaErrors]), (Ids{1, 2}));
   EXPECT_EQ(moved_to(10), Texts{"3 A3 A4: area 50"});
   EXPECT_EQ(ids(scene[kAreaErrors]), Ids{2});
+}
+
+// Each pair of areas is an error, and in the middle all errors lie over each other.
+TEST(Validate, NestedAreasTakeTimeForTheirErrorsAlone) {
+  const auto seconds = [](int count) {
+    Scene scene;
+    for (int i = 0; i < count; ++i) {
+      const double at = 40. * i / count;
+      scene.add(A, box(at, at, 100 - at, 100 - at));
+    }
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
+    EXPECT_EQ(std::ssize(scene[kAreaErrors].features), count * (count - 1) / 2);
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  constexpr int kFew = 50;
+  const double few = std::max(seconds(kFew), seconds(kFew));
+  EXPECT_LT(std::min(seconds(2 * kFew), seconds(2 * kFew)), 8 * few);
 }
 
 // As when a new neighbour has drawn the features a few units of the grid aside.
