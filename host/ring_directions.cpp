@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr int32_t kProbes = 8;               // of a ring
-constexpr std::size_t kAnyNumber = 1 << 30;  // of looks: there is no other way to find out
+constexpr int32_t kProbes = 8;  // of a ring
 
 // The rings of a polygon, on a grid that is as fine as doubles are.
 class RingSearch {
@@ -22,7 +21,7 @@ class RingSearch {
     }
     for (int32_t ring = 0; ring < layout.parts; ++ring) add(ring);
     rings_.sort();
-    rings_.looks.allow(kAnyNumber);
+    rings_.looks.allow(OvLooks::kAnyNumber);  // there is no other way to find out
   }
 
   // How often the others run clockwise around one, as seen from the middle of a segment: that lies

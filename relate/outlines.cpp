@@ -46,13 +46,6 @@ KN_Outlines::KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& pa
     KN_Interrupt_Check(*static_cast<KN_ClassImage*>(image));
     return 0;
   };
-  std::size_t parts = 0, segments = 0;
-  for (const KN_RelateInput* input : {&inputs.first, &inputs.second}) {
-    parts += input->image->kind(input->kind).geometry.records + input->parts.point_sources.size();
-    segments += input->segments;
-  }
-  index.reserve(parts, segments + parts);
-  owners_.reserve(parts);
   read(inputs.first, extent);
   read(inputs.second, extent);
   index.sort();

@@ -27,6 +27,7 @@ struct OvBox {
   constexpr bool holds(const OvPoint& p) const {
     return xmin <= p.x && p.x <= xmax && ymin <= p.y && p.y <= ymax;
   }
+  constexpr bool holds(const OvBox& other) const { return united(other) == *this; }
   constexpr OvBox grown(int64_t by) const { return {xmin - by, xmax + by, ymin - by, ymax + by}; }
   constexpr OvBox united(const OvBox& other) const {
     return {std::min(xmin, other.xmin), std::max(xmax, other.xmax), std::min(ymin, other.ymin),

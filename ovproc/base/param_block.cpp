@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -386,7 +387,62 @@ void choose_outputs(OvParamBlock& params) {
                         !params.code_is(OV_OP_SPLIT_WITH_GAPS, OV_OP_AUTO_COMPLETE);
 }
 
+// --- What is asked ---
+
+// The words of a selection without the blanks and signs between them. A file's name has none.
+std::string words_of(std::string_view selection) {
+  std::string words;
+  if (selection.find('{') != selection.npos)
+    std::ranges::copy_if(selection, std::back_inserter(words),
+                         [](char c) { return c > ' ' && c != '{' && c != '}' && c != ';'; });
+  return words;
+}
+
+OvAsked asked_of_lines_and_areas(const OvParamBlock& params) {
+  const std::string words = words_of(params.selection);
+  const bool dissolves = words.find("DL") != words.npos;
+  return words.empty() || dissolves ? OvAsked::everything : OvAsked::lines_in_areas;
+}
+
+OvAsked asked_of_areas(const OvParamBlock& params) {
+  const bool is_in_pieces = params.merge_repel_switch || params.request.TileBoundaryRefs;
+  if (!params.outputs.only_channels() || params.rings_wanted || params.pre_overlay || is_in_pieces)
+    return OvAsked::everything;
+  const std::string words = words_of(params.selection);
+  return words == "SEL1SEL2AND"       ? OvAsked::common_ground
+         : words == "SEL1SEL2ANDIDL2" ? OvAsked::clipped_areas
+                                      : OvAsked::everything;
+}
+
+// XDL joins areas of both layers. Part classes are told by whole rings alone.
+bool asks_for_borders(const OvParamBlock& params) {
+  const OvOutputs& out = params.outputs;
+  const bool has_areas = std::any_of(
+      params.layers, params.layers + params.layer_count,
+      [](const OvLayer& layer) { return layer.type == OvKind::area && !layer.has_outside(); });
+  return params.code_is(OV_OP_INTEGRATE, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR) &&
+         params.request.FeatureType[0] == KN_OUTPUT_REGION && has_areas && params.rings_needed &&
+         out.channels && !out.coverage && !out.database && !out.par && !params.has_part_classes &&
+         words_of(params.selection).find("XDL") == std::string::npos;
+}
+
 }  // namespace
+
+OvAsked OvParamBlock::asked() const {
+  if (asks_for_borders(*this)) return OvAsked::borders;
+  const OvKind first = layers[0].type;
+  if (layers[1].type != OvKind::area) return OvAsked::everything;
+  if (first == OvKind::point && (overlays_points_with_areas() || code_is(OV_OP_RELATE)))
+    return OvAsked::points_in_areas;
+
+  // Other requests that run as an overlay want more.
+  const bool overlays = code_is(OV_OP_OVERLAY) && (request.OperationCode == OV_OP_OVERLAY ||
+                                                   request.OperationCode == OV_OP_CLIP_LINES);
+  if (!overlays || layer_count != 2 || tiled_run || request.RelationSet) return OvAsked::everything;
+  return first == OvKind::line   ? asked_of_lines_and_areas(*this)
+         : first == OvKind::area ? asked_of_areas(*this)
+                                 : OvAsked::everything;
+}
 
 int32_t OvParamBlock::frame_layer() const {
   const int32_t layer = request.TileLayer ? request.TileLayer : kTileLayer;

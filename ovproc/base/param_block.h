@@ -99,6 +99,17 @@ struct OvOutputs {
   }
 };
 
+// What a run is asked for where that is less than all that it could tell. It need not see then what
+// has no part in the answer.
+enum class OvAsked {
+  everything,
+  points_in_areas,  // which points of layer 1 lie in which areas of layer 2
+  lines_in_areas,   // which pieces of the lines of layer 1 do
+  common_ground,    // what areas of two layers have in common,
+  clipped_areas,    // and the same by the names of layer 1 alone
+  borders,          // what is selected of each area, and not how they cut each other
+};
+
 struct OvParamBlock {
   // A copy with all texts terminated and all counts in range. Hooks, hook data and the switches
   // that no phase changes are read here.
@@ -160,6 +171,8 @@ struct OvParamBlock {
 
   // The layer with the rectangle of a tile, which confines the run; 0 where there is none.
   int32_t frame_layer() const;
+
+  OvAsked asked() const;
 
   // Whether the segments have to be made planar. Upright lines bring stubs that no earlier run has
   // cracked.

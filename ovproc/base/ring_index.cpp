@@ -1,71 +1,25 @@
 #include "ovproc/base/ring_index.h"
 
-namespace {
-
-constexpr int32_t kWaysInAStretch = 8;
-
-class Division {
- public:
-  Division(std::span<const OvPoint> ring, std::vector<OvNode>& stretches)
-      : ring_(ring), stretches_(stretches), start_(stretches.size()) {}
-
-  OvBox divide(int32_t first, int32_t last) {
-    const std::size_t number = stretches_.size();
-    stretches_.push_back({.box = OvWay{ring_[first], ring_[first]}.box(),
-                          .first = first,
-                          .last = last,
-                          .behind = 0});
-    OvBox box = stretches_[number].box;
-    if (last - first <= kWaysInAStretch) {
-      for (int32_t i = first + 1; i <= last; ++i) box = box.united(ov_way(ring_, i).box());
-    } else {
-      const int32_t middle = first + (last - first) / 2;
-      box = divide(first, middle);
-      box = box.united(divide(middle, last));
-    }
-    stretches_[number].box = box;
-    stretches_[number].behind = static_cast<int32_t>(stretches_.size() - start_);
-    return box;
-  }
-
- private:
-  const std::span<const OvPoint> ring_;
-  std::vector<OvNode>& stretches_;
-  const std::size_t start_;
-};
-
-}  // namespace
-
-void ov_divide_ring(std::span<const OvPoint> ring, std::vector<OvNode>& stretches) {
-  Division(ring, stretches).divide(0, static_cast<int32_t>(ring.size()) - 1);
-}
-
-void OvRingIndex::reserve(std::size_t rings, std::size_t vertices) {
-  starts_.reserve(rings + 1);
-  vertices_.reserve(vertices);
-  stretches_.reserve(rings + 2 * vertices / kWaysInAStretch);
-  boxes_.reserve(rings);
-}
-
 void OvRingIndex::add(std::span<const OvPoint> ring) {
-  vertices_.insert(vertices_.end(), ring.begin(), ring.end());
-  boxes_.push_back({});
-  ov_divide_ring(ring, stretches_);
-  boxes_.back() = stretches_[starts_.back().stretch].box.grown(margin_);
-  starts_.push_back({vertices_.size(), stretches_.size()});
+  constexpr int32_t kFewWays = 8;
+  const auto box_of = [ring](int32_t first, int32_t last) {
+    OvBox box = OvWay{ring[first], ring[first]}.box();
+    for (int32_t i = first + 1; i <= last; ++i) box = box.united(OvWay{ring[i], ring[i]}.box());
+    return box;
+  };
+  stretches_.clear();
+  ov_add_nodes(
+      stretches_, 0, static_cast<int32_t>(ring.size()) - 1, kFewWays,
+      [](int32_t, int32_t, int32_t) {}, box_of);
+  rings_.push_back({room_.keep(ring), room_.keep<OvNode>(stretches_)});
+  tree_.add(box(static_cast<int32_t>(rings_.size()) - 1));
   looks.allow(ring.size());
 }
 
-void OvRingIndex::sort() {
-  tree_ = OvBoxTree(boxes_);
-}
-
 void OvRingIndex::clear() {
-  starts_ = {{0, 0}};
-  vertices_ = {};
-  stretches_ = {};
-  boxes_ = {};
-  tree_ = {};
+  rings_.clear();
+  room_.clear();
+  tree_.clear();
 }
 
 bool OvRingIndex::keep_apart(int32_t a, int32_t b) {
@@ -94,9 +48,20 @@ bool OvRingIndex::comes_near_itself(int32_t ring, int32_t number) {
   });
 }
 
+bool OvRingIndex::comes_near(int32_t ring, const OvPoint& at) {
+  return !each_way_in(ring, OvWay{at, at}.box().grown(margin_), 0,
+                      [&](int32_t, const OvWay& way) { return !way.comes_near(at, margin_); });
+}
+
+bool OvRingIndex::comes_near(int32_t ring, const OvBox& box) {
+  return !each_way_in(ring, box.grown(margin_), 0, [&](int32_t, const OvWay& way) {
+    return !OvCorridor(way, margin_).meets(box);
+  });
+}
+
 int32_t OvRingIndex::turns_around(int32_t number, const OvPoint& at) {
   int32_t turns = 0;
-  if (!boxes_[number].holds(at)) return turns;
+  if (!box(number).holds(at)) return turns;
   const std::span<const OvPoint> ring = vertices(number);
   const auto follow = [&](const OvNode& stretch) {
     looks.take(stretch.last - stretch.first);
@@ -106,9 +71,9 @@ int32_t OvRingIndex::turns_around(int32_t number, const OvPoint& at) {
   };
   const auto pass = [&](const OvNode& stretch) {
     looks.take();
-    turns += ov_turns_beside(stretch, ring, at);
+    if (at.x > stretch.box.xmax) turns += ov_passes(at, ring[stretch.first], ring[stretch.last]);
     return true;
   };
-  ov_walk(stretches(number), OvWay{at, at}.box(), follow, pass);
+  ov_walk(rings_[number].stretches, OvWay{at, at}.box(), follow, pass);
   return turns;
 }

@@ -3,10 +3,13 @@
 // Rings by the places where they lie. Tells what comes near a ring or a way, and how often a ring
 // runs around a place, for searches that spare a run what coordinates show at once.
 
+#include <ranges>
 #include <utility>
 #include <vector>
 
 #include "ovproc/base/box_tree.h"
+#include "ovproc/base/ring_tests.h"
+#include "runtime/array_room.h"
 #include "runtime/record_pool.h"
 
 // What a search may cost, in looks at a box. A run takes longer than kPerVertex looks for each
@@ -15,6 +18,7 @@ class OvLooks {
  public:
   static constexpr int64_t kPerVertex = 100;
   static constexpr int64_t kOfTwoWays = 8;
+  static constexpr std::size_t kAnyNumber = std::size_t{1} << 50;  // of vertices
 
   explicit OvLooks(KN_PoolSet& pools) : pools_(pools) {}
 
@@ -42,15 +46,7 @@ class OvLooks {
   int64_t left_ = kPollEvery, until_poll_ = kPollEvery;
 };
 
-// Appends the stretches of a ring, whose last vertex repeats the first.
-void ov_divide_ring(std::span<const OvPoint> ring, std::vector<OvNode>& stretches);
-
-// What a stretch adds to the number of times that its ring runs clockwise around a place outside
-// its box: it counts as the way from its start to its end.
-inline int32_t ov_turns_beside(const OvNode& stretch, std::span<const OvPoint> ring,
-                               const OvPoint& at) {
-  return at.x > stretch.box.xmax ? ov_passes(at, ring[stretch.first], ring[stretch.last]) : 0;
-}
+using OvNode = OvBoxNode<OvBox>;
 
 // Once no looks are left, whatever is asked ends early, and its answer means nothing.
 class OvRingIndex {
@@ -58,29 +54,47 @@ class OvRingIndex {
   // Nearer than the margin is near.
   OvRingIndex(KN_PoolSet& pools, int64_t margin) : looks(pools), margin_(margin) {}
 
-  // Makes room for all that will be added, which saves copying it.
-  void reserve(std::size_t rings, std::size_t vertices);
-
-  // Rings count from 0. Sorted they must be before the first question.
+  // Rings count from 0, and repeat their first vertex at the end. Sorted they must be before it is
+  // asked which of them lie near something.
   void add(std::span<const OvPoint> ring);
-  void sort();
+  void sort() { tree_.sort(); }
   void clear();
 
-  std::span<const OvPoint> vertices(int32_t ring) const {
-    return part(vertices_, starts_[ring].vertex, starts_[ring + 1].vertex);
+  std::span<const OvPoint> vertices(int32_t ring) const { return rings_[ring].vertices; }
+
+  // All rings, once sorted. Neighbours follow each other, so that questions about them are fast.
+  auto rings() const {
+    return tree_.items | std::views::transform(&OvBoxTree<OvBox>::Item::number);
   }
 
-  // All rings. Neighbours follow each other, so that questions about them are fast.
-  std::span<const int32_t> rings() const { return tree_.order; }
+  // With the margin.
+  OvBox box(int32_t ring) const { return rings_[ring].stretches.front().box.grown(margin_); }
 
   // Visits the rings whose boxes come near another ring, or a way.
   template <class Visit>
   void each_near(int32_t ring, Visit visit) {
-    each_in(boxes_[ring], visit);
+    each_in(box(ring), visit);
   }
   template <class Visit>
   void each_near(const OvWay& way, Visit visit) {
     each_in(OvCorridor(way, 0), visit);
+  }
+
+  // Visits each two rings whose boxes come near each other.
+  template <class Visit>
+  void each_two_near(Visit visit) {
+    const auto& items = tree_.items;
+    for (int32_t i = 0; i < std::ssize(tree_.nodes) && looks.are_left(); ++i) {
+      const OvNode& few = tree_.nodes[i];
+      if (few.behind != i + 1) continue;
+      const auto meet_each = [&](const auto& other) {
+        looks.take(few.last - few.first);
+        for (int32_t k = few.first; k < few.last && &items[k] < &other; ++k)
+          if (items[k].box.meets(other.box)) visit(items[k].number, other.number);
+        return looks.are_left();
+      };
+      looks.take(tree_.each_in(few.box, meet_each, i));
+    }
   }
 
   // Visits the ways of a ring that may come near one, by their numbers, until one answers false;
@@ -96,13 +110,12 @@ class OvRingIndex {
   bool each_near_pair(int32_t a, int32_t b, Visit visit) {
     const auto ways = static_cast<int64_t>(vertices(a).size() + vertices(b).size());
     const int64_t least = looks.left() - OvLooks::kPerVertex / 2 * ways;
-    return each_way_in(a, boxes_[b], 0, [&](int32_t i, const OvWay& way) {
-      const int32_t last_seen = a == b ? i : 0;
-      return each_way_in(b, OvCorridor(way, margin_), last_seen,
-                         [&](int32_t k, const OvWay& other) {
-                           looks.take(OvLooks::kOfTwoWays);
-                           return looks.left() >= least && visit(i, way, k, other);
-                         });
+    return each_way_in(a, box(b), 0, [&](int32_t i, const OvWay& way) {
+      const auto visit_both = [&](int32_t k, const OvWay& other) {
+        looks.take(OvLooks::kOfTwoWays);
+        return looks.left() >= least && visit(i, way, k, other);
+      };
+      return each_way_in(b, OvCorridor(way, margin_), a == b ? i : 0, visit_both);
     });
   }
 
@@ -111,38 +124,30 @@ class OvRingIndex {
   bool comes_near_itself(int32_t ring);
   bool comes_near_itself(int32_t ring, int32_t way);  // with that way
 
+  // Whether a ring comes near a place. It may also say so of a box that it only passes closely.
+  bool comes_near(int32_t ring, const OvPoint& at);
+  bool comes_near(int32_t ring, const OvBox& box);
+
   // How often a ring runs clockwise around a place that it does not touch.
   int32_t turns_around(int32_t ring, const OvPoint& at);
 
   OvLooks looks;
 
  private:
-  struct Start {
-    std::size_t vertex, stretch;
+  struct Ring {
+    std::span<const OvPoint> vertices;
+    std::span<const OvNode> stretches;
   };
-
-  template <class T>
-  static std::span<const T> part(const std::vector<T>& all, std::size_t first, std::size_t end) {
-    return {&all[first], end - first};
-  }
-  std::span<const OvNode> stretches(int32_t ring) const {
-    return part(stretches_, starts_[ring].stretch, starts_[ring + 1].stretch);
-  }
 
   template <class Reach, class Visit>
   void each_in(const Reach& reach, Visit visit) {
-    int64_t passed = 0;
-    const auto visit_each = [&](const OvNode& node) {
-      looks.take(std::exchange(passed, 0) + node.last - node.first);
-      for (int32_t i = node.first; i < node.last; ++i)
-        if (const int32_t ring = tree_.order[i]; reach.meets(boxes_[ring])) visit(ring);
+    looks.take(tree_.each_in(reach, [&](const auto& item) {
+      visit(item.number);
       return looks.are_left();
-    };
-    ov_walk(tree_.nodes, reach, visit_each, [&](const OvNode&) { return ++passed; });
-    looks.take(passed);
+    }));
   }
 
-  // Of the ways behind one of that number.
+  // Of the ways behind the one of that number.
   template <class Reach, class Visit>
   bool each_way_in(int32_t ring, const Reach& reach, int32_t behind, Visit visit) {
     const std::span<const OvPoint> points = vertices(ring);
@@ -156,15 +161,14 @@ class OvRingIndex {
       return looks.are_left();
     };
     const bool all =
-        ov_walk(stretches(ring), reach, visit_each, [&](const OvNode&) { return ++passed; });
+        ov_walk(rings_[ring].stretches, reach, visit_each, [&](const OvNode&) { return ++passed; });
     looks.take(passed);
     return all;
   }
 
   const int64_t margin_;
-  std::vector<Start> starts_{{0, 0}};  // of each ring, and of the next one
-  std::vector<OvPoint> vertices_;
-  std::vector<OvNode> stretches_;
-  std::vector<OvBox> boxes_;
-  OvBoxTree tree_;  // of the rings
+  std::vector<Ring> rings_;
+  KN_ArrayRoom room_;              // for their vertices and stretches
+  std::vector<OvNode> stretches_;  // scratch
+  OvBoxTree<OvBox> tree_;          // of the rings, with the margin
 };

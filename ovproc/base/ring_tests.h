@@ -21,12 +21,14 @@ inline int32_t ov_turns_of(const OvPoint& at, const OvPoint& a, const OvPoint& b
   return passed && ov_orientation(at, a, b) == -passed ? passed : 0;
 }
 
+// Where one place lies, seen from another.
+inline OvCoord ov_from_to(const OvPoint& a, const OvPoint& b) {
+  return {static_cast<double>(b.x - a.x), static_cast<double>(b.y - a.y)};
+}
+
 inline bool ov_lies_near(const OvPoint& at, const OvPoint& a, const OvPoint& b, double distance) {
   constexpr OvCoord kPlace{0, 0};
-  const auto seen_from_place = [&at](const OvPoint& p) {
-    return OvCoord{static_cast<double>(p.x - at.x), static_cast<double>(p.y - at.y)};
-  };
-  const OvCoord nearest = ov_nearest_on_segment(kPlace, seen_from_place(a), seen_from_place(b));
+  const OvCoord nearest = ov_nearest_on_segment(kPlace, ov_from_to(at, a), ov_from_to(at, b));
   return ov_squared_distance(nearest, kPlace) <= distance * distance;
 }
 
@@ -43,6 +45,36 @@ struct OvWay {
   }
 };
 
+// All that lies no further from a way than a distance, and little else.
+class OvCorridor {
+ public:
+  OvCorridor(const OvWay& way, int64_t distance)
+      : from_(way.from),
+        way_(ov_from_to(way.from, way.to)),
+        reach_(static_cast<double>(2 * distance + kLostByRounding)),
+        box_(way.box().grown(distance)) {}
+
+  bool meets(const OvBox& box) const { return box_.meets(box) && !lies_beside(box); }
+
+ private:
+  // In doubles, where coordinates lie as far apart as they can.
+  static constexpr int64_t kLostByRounding = 16;
+
+  // Whether all corners of a box lie on one side. Twice its middle is without a fraction.
+  bool lies_beside(const OvBox& box) const {
+    const auto x = static_cast<double>(box.xmin - from_.x + (box.xmax - from_.x)),
+               y = static_cast<double>(box.ymin - from_.y + (box.ymax - from_.y)),
+               width = static_cast<double>(box.xmax - box.xmin) + reach_,
+               height = static_cast<double>(box.ymax - box.ymin) + reach_;
+    return std::abs(way_.x * y - way_.y * x) > std::abs(way_.x) * height + std::abs(way_.y) * width;
+  }
+
+  OvPoint from_;
+  OvCoord way_;
+  double reach_;
+  OvBox box_;
+};
+
 inline bool ov_cross(const OvWay& a, const OvWay& b) {
   return ov_orientation(a.from, b.from, b.to) != ov_orientation(a.to, b.from, b.to) &&
          ov_orientation(b.from, a.from, a.to) != ov_orientation(b.to, a.from, a.to);
@@ -50,11 +82,8 @@ inline bool ov_cross(const OvWay& a, const OvWay& b) {
 
 // Where two ways cross: which share of the first lies before that place.
 inline double ov_share_before_crossing(const OvWay& a, const OvWay& b) {
-  const auto between = [](const OvPoint& from, const OvPoint& to) {
-    return OvCoord{static_cast<double>(to.x - from.x), static_cast<double>(to.y - from.y)};
-  };
-  const OvCoord way = between(a.from, a.to), across = between(b.from, b.to),
-                to_b = between(a.from, b.from);
+  const OvCoord way = ov_from_to(a.from, a.to), across = ov_from_to(b.from, b.to),
+                to_b = ov_from_to(a.from, b.from);
   return (to_b.x * across.y - to_b.y * across.x) / (way.x * across.y - way.y * across.x);
 }
 
@@ -83,4 +112,14 @@ inline bool ov_parts_keep_apart(const OvWay& way, const OvWay& other, double dis
     return !way.comes_near(other.to, distance) && !other.comes_near(way.from, distance);
   return other.to == way.from ? ov_parts_keep_apart(other, way, distance)
                               : ov_keep_apart(way, other, distance);
+}
+
+// Twice the ground within a ring that runs clockwise.
+inline double ov_twice_ground(std::span<const OvPoint> ring) {
+  double ground = 0;
+  for (std::size_t i = 1; i < ring.size(); ++i) {
+    const OvCoord a = ov_from_to(ring[0], ring[i - 1]), b = ov_from_to(ring[0], ring[i]);
+    ground += b.x * a.y - a.x * b.y;
+  }
+  return ground;
 }

@@ -7,9 +7,6 @@
 
 #include "ovproc/base/work_area.h"
 
-// Whether that is all that the run is asked for. Call it behind the input stage.
-bool ov_wants_borders_alone(const OvParamBlock& params);
-
 // Selects the same sides as the classifications that it stands for. Afterwards the lists of a
 // selected segment name the areas of which something is left only on its left side, and those of
 // which it is only on its right one.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <string_view>
 
 #include "ovproc/base/geodesic.h"
 #include "ovproc/input/class_table.h"
@@ -16,7 +15,6 @@
 namespace {
 
 constexpr OvRecordForm kForm = OvRecordForm::coordinates;
-constexpr std::string_view kClip = "{SEL 1; SEL 2; AND; IDL 2}";  // names the first layer alone
 
 bool wants_parentage(const OvParamBlock& params) {
   if (params.overlays_points_with_areas()) return true;
@@ -73,35 +71,6 @@ int32_t feature_shift(const OvParamBlock& params) {
   return params.code_is(OV_OP_COVERAGE) ? 1 : 0;
 }
 
-// Whether all that the run asks about a layer is which points lie in its areas.
-bool asks_for_points(const OvParamBlock& params, int32_t layer) {
-  return layer == 2 && params.layers[0].type == OvKind::point &&
-         (params.overlays_points_with_areas() || params.code_is(OV_OP_RELATE));
-}
-
-// Whether all that the run asks about a layer is which pieces of lines lie in its areas.
-bool asks_for_lines(const OvParamBlock& params, int32_t layer) {
-  const OvMarkers& markers = params.markers;
-  const bool dissolves = std::string_view(params.selection).find("DL") != std::string_view::npos;
-  return layer == 2 && params.layer_count == 2 && params.layers[0].type == OvKind::line &&
-         params.line_result && params.result_kinds == 1 && params.code_is(OV_OP_OVERLAY) &&
-         markers.feature_overlay && !markers.per_feature && !markers.line_seams &&
-         !params.tiled_run && !dissolves && !params.request.RelationSet;
-}
-
-// Whether all that the run asks is what areas of two layers have in common.
-bool asks_for_common_ground(const OvParamBlock& params) {
-  const std::string_view selection = params.selection;
-  const OverlayControlData& request = params.request;
-  return params.layer_count == 2 && params.layers[0].type == OvKind::area &&
-         params.layers[1].type == OvKind::area && params.area_result && params.result_kinds == 1 &&
-         params.code_is(OV_OP_OVERLAY) && !params.markers.per_feature &&
-         (selection == "{SEL 1; SEL 2; AND}" || selection == kClip) &&
-         params.outputs.only_channels() && params.rings_needed && !params.rings_wanted &&
-         !params.tiled_run && !params.pre_overlay && !params.merge_repel_switch &&
-         !request.RelationSet && !request.TileBoundaryRefs;
-}
-
 // Segments of an outline that stands alone. They only cut lines, and name no area.
 void add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed, OvRingValues values) {
   OvUniformGrid& grid = record.work.grid;
@@ -116,18 +85,19 @@ void add_needed(OvFeatureRecord& record, const std::vector<int32_t>& needed, OvR
   for (const int32_t end : needed) ov_input_add_ring(record, end - 1, end + 1, values);
 }
 
-void add_ring(OvFeatureRecord& record, OvRingValues values) {
+// False when the store does not need it.
+bool add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
   KN_RecordPool_Count(work.pools);
-  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return;
+  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return false;
   ov_input_read_vertices(record);
   ov_input_read_part_classes(record);
   if (record.points.empty()) throw OV_RECORD_SHORT;
   // The last vertex repeats the first, and its attributes with it.
   if (record.attrs[0]) ov_vattr_list_free(work.pools, record.attrs[record.vertex_count - 1]);
 
-  if (asks_for_points(params, record.layer) && work.clear_rings->take(record)) return;
+  if (work.clear_rings && record.layer == 2 && work.clear_rings->take(record)) return false;
 
   const OvClassKey key = ov_input_feature_key(record);
   const OvKeyList self(key);
@@ -138,9 +108,12 @@ void add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (values.key_at_start || params.markers.per_feature) values.key = key;
   values.weight = ov_input_vertex_weight(record);
   values.rank = ov_input_vertex_rank(record);
-  if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->next_is_lone(needed))
-    return add_needed(record, needed, values);
+  if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->next_is_lone(needed)) {
+    add_needed(record, needed, values);
+    return false;
+  }
   ov_input_add_ring(record, 0, record.vertex_count, values);
+  return true;
 }
 
 // Shows the rings of a layer that the run will read, up to so many vertices, and says if there are
@@ -170,7 +143,7 @@ void show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most,
 // A part of each layer tells whether the search pays. Small layers are that part.
 void find_plain_overlaps(OvWorkArea& work) {
   constexpr int64_t kSample = 20'000;
-  const int32_t layers_named = work.params->selection == kClip ? 1 : 2;
+  const int32_t layers_named = work.params->asked() == OvAsked::clipped_areas ? 1 : 2;
   auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
   bool is_part = false;
   show_both_layers(work, *overlaps, kSample, is_part);
@@ -192,6 +165,26 @@ void find_lone_rings(OvFeatureRecord& record) {
   work.lone_rings = rings;
 }
 
+// Looks for outlines that the store does not need, before a layer is read.
+void find_spared_rings(OvFeatureRecord& record) {
+  OvWorkArea& work = record.work;
+  switch (work.params->asked()) {
+    case OvAsked::points_in_areas:
+      if (record.layer == 2)
+        work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
+      break;
+    case OvAsked::lines_in_areas:
+      find_lone_rings(record);
+      break;
+    case OvAsked::common_ground:
+    case OvAsked::clipped_areas:
+      if (record.layer == 1) find_plain_overlaps(work);
+      break;
+    default:
+      break;
+  }
+}
+
 void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   const OvParamBlock& params = *work.params;
   OvLayer& layer = work.params->layers[index];
@@ -202,10 +195,7 @@ void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
   layer.features += feature_shift(params);
-  if (index == 0 && asks_for_common_ground(params)) find_plain_overlaps(work);
-  if (asks_for_points(params, record.layer))
-    work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
-  if (asks_for_lines(params, record.layer)) find_lone_rings(record);
+  find_spared_rings(record);
 
   ov_input_each_record(record, [&]() {
     // Regions are built up to this count, and a feature without rings has taken a number too.
@@ -217,7 +207,7 @@ void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
       values.rises_behind = record.window_start;
       values.rises_before = record.window_end;
     }
-    add_ring(record, values);
+    work.counts.spared += !add_ring(record, values);
   });
 }
 

@@ -21,35 +21,28 @@ class OvClearRings {
 
   // Adds the taken rings that lie around a vertex. `around` is the sum of so many lists of the
   // store, and each of these lacks them.
-  void add_areas_around(KN_PoolSet& pools, const OvPoint& at, int32_t lists,
-                        OvClassList& around) const;
+  void add_areas_around(KN_PoolSet& pools, const OvPoint& at, int32_t lists, OvClassList& around);
 
  private:
-  struct Point {
-    OvPoint at;
-    std::size_t last_answer;  // its number, from 1; 0: none
-  };
-  struct Band {
-    int64_t ymin, ymax;
-    std::size_t begin, end;  // of its points, which go by X
-  };
+  // A ring around all points of a node, or around a single one.
   struct Answer {
-    std::size_t before;  // another of the same point, or 0
+    std::size_t before;  // the number of another one around the same, from 1; 0: none
     OvClassKey area;
-    int32_t turns;  // of the ring around the point, clockwise
+    int32_t turns;  // of the ring, clockwise
   };
   struct Inside {
-    std::size_t point;
+    std::size_t place;
     int32_t turns;
   };
 
-  template <class Visit>
-  bool each_point_in(const OvBox& box, Visit visit) const;
+  bool look_through(const std::vector<OvPoint>& ring);
 
-  const int64_t clear_distance_;
-  OvLooks looks_;
-  std::vector<Point> points_;
-  std::vector<Band> bands_;  // from south to north
+  std::vector<OvPoint> points_;  // neighbours follow each other
+  std::vector<OvNode> nodes_;    // of a tree of them
   std::vector<Answer> answers_;
-  std::vector<Inside> inside_;  // the ring at hand
+  std::vector<std::size_t> last_answers_;  // of each point; then of each node, once one has any
+  OvRingIndex ring_;                       // the one at hand
+  std::vector<Inside> inside_;
+  std::vector<Answer> found_;  // around the vertex at hand
+  const int64_t clear_distance_;
 };

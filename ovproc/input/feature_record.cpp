@@ -266,6 +266,12 @@ void ov_input_read_vertices(OvFeatureRecord& record) {
   if (item_words(record)) read_attrs(record, 0, record.attr_items);
 }
 
+bool ov_input_has_valid_points(const OvFeatureRecord& record) {
+  return !record.points.empty() && std::ranges::all_of(record.points, [&](const OvPoint& at) {
+    return ov_coord_in_range(record.work.frame, at);
+  });
+}
+
 void ov_input_read_part_classes(OvFeatureRecord& record) {
   read_part_classes(record, {0, record.part_entries}, 1, record.vertex_count);
 }

@@ -84,6 +84,10 @@ void ov_input_read_vertices(OvFeatureRecord& record);
 // Makes the points of a record whose coordinates came from elsewhere, without attributes.
 void ov_input_convert_vertices(OvFeatureRecord& record);
 
+// Whether there are points, and all in the valid range. Whoever adds others to the store says what
+// is wrong with them.
+bool ov_input_has_valid_points(const OvFeatureRecord& record);
+
 // Reads the part classes behind them, if there are any, and notes so in the run's parameters.
 // Throws OV_CHANNEL_RECORD or OV_RESULT_CHANNEL, by the form, and OV_PART_COUNT.
 void ov_input_read_part_classes(OvFeatureRecord& record);

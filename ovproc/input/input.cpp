@@ -127,9 +127,11 @@ void read_layers(OvWorkArea& work) {
     const OvExchange::Layer read = reader_of(params, source.kind, layer.type);
     if (!read) throw OV_SOURCE_KIND;
     read(work, k);
-    if (ov_logging(work))
-      KN_Log_Print(work.log, "\n  %d vertices input\n  %d line segments input\n\n",
-                   work.store.halves, work.store.sequence);
+    if (!ov_logging(work)) continue;
+    KN_Log_Print(work.log, "\n  %d vertices input\n  %d line segments input\n", work.store.halves,
+                 work.store.sequence);
+    if (work.counts.spared) KN_Log_Print(work.log, "  %d outlines spared\n", work.counts.spared);
+    KN_Log_Print(work.log, "\n");
   }
 }
 

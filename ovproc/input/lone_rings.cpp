@@ -3,19 +3,13 @@
 #include <algorithm>
 #include <tuple>
 
-#include "ovproc/base/coords.h"
 #include "ovproc/base/store_parts.h"
 
 namespace {
 
-// In the plane, seen from A.
-OvCoord between(const OvPoint& a, const OvPoint& b) {
-  return {static_cast<double>(b.x - a.x), static_cast<double>(b.y - a.y)};
-}
-
 // The share of the way from A to B that lies before a place beside it.
 double share_before(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
-  const OvCoord way = between(a, b), to_place = between(a, at);
+  const OvCoord way = ov_from_to(a, b), to_place = ov_from_to(a, at);
   return (to_place.x * way.x + to_place.y * way.y) / (way.x * way.x + way.y * way.y);
 }
 
@@ -33,14 +27,12 @@ OvLoneRings::OvLoneRings(OvWorkArea& work)
 }
 
 void OvLoneRings::show(const OvFeatureRecord& record) {
-  const std::vector<OvPoint>& ring = record.points;
-  is_readable_ &= !ring.empty() && std::ranges::all_of(ring, [&](const OvPoint& at) {
-    return ov_coord_in_range(record.work.frame, at);
-  });
+  is_readable_ &= ov_input_has_valid_points(record);
   if (!is_readable_) return;
 
   // What its vertices or parts carry would have to go to the lines.
   const bool is_bare = record.attr_items == 0 && record.part_entries == 0;
+  const std::vector<OvPoint>& ring = record.points;
   index_.add(ring);
   rings_.push_back({.area = ov_input_feature_key(record),
                     .weight = 2 * ov_input_vertex_weight(record),
@@ -68,14 +60,10 @@ void OvLoneRings::give_up() {
 
 // What comes near another ring does not stand alone, nor what lies in one.
 void OvLoneRings::part_rings() {
-  for (const int32_t k : index_.rings()) {
-    if (!index_.looks.are_left()) return;
-    index_.each_near(k, [&](int32_t other) {
-      Ring &a = rings_[k], &b = rings_[other];
-      if (other < k && (a.is_lone || b.is_lone) && !index_.stand_apart(k, other))
-        a.is_lone = b.is_lone = false;
-    });
-  }
+  index_.each_two_near([this](int32_t a, int32_t b) {
+    if ((rings_[a].is_lone || rings_[b].is_lone) && !index_.stand_apart(a, b))
+      rings_[a].is_lone = rings_[b].is_lone = false;
+  });
 }
 
 void OvLoneRings::cross_rings() {
@@ -98,6 +86,7 @@ void OvLoneRings::cross(int32_t line_number, int32_t ring_number) {
     crossings_.push_back({line_number, ring_number, i, ov_point_along(line.way, along), along,
                           ov_share_before_crossing(way, line.way),
                           -ov_orientation(line.way.to, way.from, way.to)});
+    index_.looks.allow(1);  // a run takes longer for each crossing
     return true;
   });
   if (!ring.is_lone) return;

@@ -14,9 +14,9 @@ class OvPlainOverlaps {
  public:
   // What two areas have in common.
   struct Polygon {
-    OvPoint top;
-    std::size_t first, end;  // vertices
-    OvClassKey areas[2];     // in the order of the layers
+    std::span<const OvPoint> outline;
+    OvClassKey areas[2];  // in the order of the layers
+    int32_t rings[2];     // as they were shown
   };
 
   // The result names the areas of the first layer, or of both.
@@ -38,9 +38,6 @@ class OvPlainOverlaps {
   // All that a spared area has in common with others, from south to north by the tops: so a run
   // numbers its polygons too. An outline runs clockwise from its top, which it repeats at the end.
   std::span<const Polygon> polygons() const { return polygons_; }
-  std::span<const OvPoint> outline(const Polygon& polygon) const {
-    return {&outlines_[polygon.first], polygon.end - polygon.first};
-  }
   std::span<const OvClassKey> sources(const Polygon& polygon) const {
     return std::span(polygon.areas).first(layers_named_);
   }
@@ -60,11 +57,8 @@ class OvPlainOverlaps {
     int32_t way[2];   // of either ring
     double along[2];  // the share of that way that lies before it
     OvPoint at;
-    bool goes_in;  // the first ring, into the second area
-  };
-  struct Pair {
-    int32_t rings[2];         // by layer
-    std::size_t first, last;  // crossings, as they follow each other on the first ring
+    bool goes_in;               // the first ring, into the second area
+    std::size_t place[2] = {};  // among the crossings of either ring
   };
   struct Cover {
     int32_t inner, outer;
@@ -76,29 +70,27 @@ class OvPlainOverlaps {
   bool meet_plainly(int32_t a, int32_t b);
   bool lie_in_each_other(int32_t a, int32_t b);
   bool cross(int32_t a, int32_t b);
-  bool take_turns(std::size_t first, int32_t side);
+  bool take_turns(int32_t side);
+  void cut_out(int32_t a, int32_t b);
+  void follow(int32_t ring, int32_t side, const Crossing& from, const Crossing& to);
+  void add_polygon(int32_t a, int32_t b);
 
   void count_areas_around();
-  void copy_inner(const Cover& cover);
-  void cut_out(const Pair& pair);
-  void follow(const Pair& pair, int32_t side, const Crossing& from, const Crossing& to);
-  void finish_polygon(int32_t a, int32_t b, std::size_t first);
-  bool are_spared(int32_t a, int32_t b) const;  // one of them, or both
+  void copy_inner_rings();
 
   OvWorkArea& work_;
   const int64_t margin_;
   const std::size_t layers_named_;
   std::vector<Ring> rings_;
   OvRingIndex index_;
-  std::vector<Crossing> crossings_;
-  std::vector<Pair> pairs_;
   std::vector<Cover> covers_;
-  std::vector<OvPoint> outlines_;
   std::vector<Polygon> polygons_;
+  KN_ArrayRoom outlines_;    // theirs
   bool is_readable_ = true;  // whatever is not ends the run when it is read again
   std::size_t next_ = 0;
 
   // Of the pair at hand.
-  std::vector<std::size_t> order_, place_;  // of the crossings on the second ring
-  std::vector<bool> passed_;
+  std::vector<Crossing> crossings_;     // as they follow each other on the first ring
+  std::vector<std::size_t> on_second_;  // the same by their places on the second ring
+  std::vector<OvPoint> outline_;
 };

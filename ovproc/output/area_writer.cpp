@@ -122,8 +122,8 @@ void AreaWriter::write_spared(const OvPoint* before) {
   const OvPlainOverlaps& spared = *work_.plain_overlaps;
   while (spared_ < std::ssize(spared.polygons())) {
     const OvPlainOverlaps::Polygon& polygon = spared.polygons()[spared_];
-    const std::span<const OvPoint> outline = spared.outline(polygon);
-    if (before && !ov_point_before(polygon.top, *before)) break;
+    const std::span<const OvPoint> outline = polygon.outline;
+    if (before && !ov_point_before(outline.front(), *before)) break;
     KN_RecordPool_Poll(work_.pools);
     for (const OvPoint& at : outline)
       ov_output_add_vertex(work_, OvSlot::polygon, &at == outline.data(), {.at = at});

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "ovproc/base/exchange.h"
-#include "ovproc/classify/area_borders.h"
 #include "ovproc/output/output_state.h"
 #include "runtime/log.h"
 
@@ -52,6 +51,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
   const bool tile_borders = params.request.TileBoundaryRefs != 0;
   const bool regions = params.code_is(OV_OP_UNITE) || params.dissolve_mode == kGroupUnited;
   const bool checks_sources = arcs_as_lines || params.code_is(OV_OP_AUTO_COMPLETE);
+  const bool borders_alone = params.asked() == OvAsked::borders;
   return {
       .point_shapefile = out.point_shapefile,
       .line_shapefile = out.line_shapefile,
@@ -82,8 +82,8 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
                          !params.code_is(OV_OP_ELEMENTS) && !params.overlays_lines_with_lines() &&
                          !markers.matches_line_errors,
       .database_arcs = database_arcs,
-      .region_references = params.builds_regions() && !ov_wants_borders_alone(params),
-      .region_borders = ov_wants_borders_alone(params),
+      .region_references = params.builds_regions() && !borders_alone,
+      .region_borders = borders_alone,
       .region_mode = regions,
       .polygon_arcs_as_lines = arcs_as_lines,
       .counted_polygons = params.code_is(OV_OP_AUTO_COMPLETE),

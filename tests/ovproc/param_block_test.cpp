@@ -171,6 +171,38 @@ TEST(LoadControl, SwitchesChangeWhatACodeMeans) {
   EXPECT_FALSE(rules->markers.no_crack_cluster);
 }
 
+// Whatever wants more than an answer of this kind must see everything.
+TEST(LoadControl, SaysWhatIsAsked) {
+  const struct {
+    int32_t code;
+    std::string types;
+    const char* selection;
+    OvAsked asked;
+    int32_t OverlayControlData::*wants_more;
+  } cases[] = {
+      {OV_OP_POINTS_AREAS, "pa", "{SEL 1; SEL 2; OR}", OvAsked::points_in_areas, nullptr},
+      {OV_OP_RELATE, "pa", "", OvAsked::points_in_areas, nullptr},
+      {OV_OP_OVERLAY, "la", "{SEL 1}", OvAsked::lines_in_areas, &OverlayControlData::TileRun},
+      {OV_OP_CLIP_LINES, "la", "{SEL 1}", OvAsked::lines_in_areas, &OverlayControlData::TileRun},
+      {OV_OP_OVERLAY, "la", "{SEL 1; XDL 1}", OvAsked::everything, nullptr},
+      {OV_OP_OVERLAY, "aa", "{ SEL 1 ; SEL 2; AND; }", OvAsked::common_ground,
+       &OverlayControlData::NoGaps},
+      {OV_OP_OVERLAY, "aa", "{SEL 1; SEL 2; AND; IDL 2}", OvAsked::clipped_areas,
+       &OverlayControlData::PolygonParentageTable},
+      {OV_OP_OVERLAY, "aa", "{SEL 1; SEL 2; AND; NOT}", OvAsked::everything, nullptr},
+      {OV_OP_GAPS, "aa", "{SEL 1; SEL 2; AND}", OvAsked::everything, nullptr},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.types + c.selection);
+    const auto request = make_request(c.code, c.types);
+    std::strcpy(request->CodeFile, c.selection);
+    EXPECT_EQ(Loaded(request.get())->asked(), c.asked);
+    if (!c.wants_more) continue;
+    (*request).*c.wants_more = 1;
+    EXPECT_EQ(Loaded(request.get())->asked(), OvAsked::everything);
+  }
+}
+
 TEST(LoadControl, ChoosesSinksAndOutsides) {
   auto request = make_request(OV_OP_SELECT, "aa");
   request->ChannelOutput = 0;

@@ -55,6 +55,11 @@ TEST_F(RingIndex, TellsWhatALookAtAllRingsTells) {
         if (!holds(ov_way(rings[a], i), ov_way(rings[b], k))) return false;
     return true;
   };
+  std::vector<int32_t> meetings(rings.size() * rings.size());
+  index.each_two_near([&](int32_t a, int32_t b) {
+    ++meetings[a * rings.size() + b];
+    ++meetings[b * rings.size() + a];
+  });
   int32_t apart = 0, around = 0;
   for (std::size_t a = 0; a < rings.size(); a += 7) {
     std::vector<bool> is_near(rings.size());
@@ -67,6 +72,7 @@ TEST_F(RingIndex, TellsWhatALookAtAllRingsTells) {
       const auto one = static_cast<int32_t>(a), other = static_cast<int32_t>(b);
       EXPECT_EQ(index.keep_apart(one, other), keeps_apart) << a << ' ' << b;
       EXPECT_TRUE(keeps_apart || is_near[b]) << a << ' ' << b;
+      EXPECT_EQ(meetings[a * rings.size() + b], is_near[b]) << a << ' ' << b;
       apart += keeps_apart && is_near[b];
 
       int32_t turns = 0;
@@ -93,7 +99,7 @@ TEST_F(RingIndex, GivesUpASearchThatDoesNotPayAndAsksItsHost) {
   pools.hooks.interrupt = [](void*) { return ++questions, 0; };
   const int64_t usual = std::exchange(KN_PollInterval, -1);
   int64_t met = 0;
-  for (const int32_t ring : index.rings()) index.each_near(ring, [&](int32_t) { ++met; });
+  for (int32_t ring = 0; ring < kStrips; ++ring) index.each_near(ring, [&](int32_t) { ++met; });
   KN_PollInterval = usual;
   EXPECT_FALSE(index.looks.are_left());
   EXPECT_LT(met, kStrips * kStrips / 10);
