@@ -153,7 +153,7 @@ KN_Status KN_Areas_Split_And_Auto_Complete(const KN_Mbr* area, KN_Class* areas, 
       split.stage_pieces(feature, cuts, KN_ADJUST_SOURCE);
     });
 
-    const KN_LentRank firm_areas(graph, area_class, 1), closing_lines(graph, line_class, 2);
+    const KN_LentRank fixed_areas(graph, area_class, 1), closing_lines(graph, line_class, 2);
     KN_Log_Operation_Banner("KN_Areas_Auto_Complete");
     auto_complete(area_class, split.pieces(), cuts.image(), true);
     KN_Progress_Steps_Completed(*graph.context, 1);

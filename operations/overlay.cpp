@@ -40,8 +40,8 @@ struct Planarity {
   KN_Setup setup;
   std::optional<KN_Refs> references;  // without, the writers find the sources themselves
   Writing single_part[kMostOutputs], multi_part[kMostOutputs];
-  bool spares_missing_output = false;  // the run leaves out what has no output class
-  bool has_upright_lines = false;      // among the single points; they go to the first output
+  bool drops_missing_output = false;  // the run leaves out what has no output class
+  bool has_upright_lines = false;     // among the single points; they go to the first output
 };
 
 struct Overlay {
@@ -104,12 +104,12 @@ constexpr Overlay kLinesWithLines = {
                .references = KN_Refs::Line_Overlay,
                .single_part = {kOfSource, kOfSource},
                .multi_part = {kOfSource, kOfSource},
-               .spares_missing_output = true},
+               .drops_missing_output = true},
     .non_planar = {.setup = KN_Setup::Lines_Overlay_Lines_NonPlanar,
                    .references = KN_Refs::Line_Overlay,
                    .single_part = {kAsContextSays, kAsContextSays},
                    .multi_part = {kAsContextSays, kOfSource},
-                   .spares_missing_output = true,
+                   .drops_missing_output = true,
                    .has_upright_lines = true},
 };
 
@@ -146,7 +146,7 @@ constexpr Overlay kPointsWithPaths = {
                    .references = KN_Refs::Arc_Node_Option,
                    .single_part = {kOfSource, kAsContextSays},
                    .multi_part = {kOfSource, kAsContextSays},
-                   .spares_missing_output = true},
+                   .drops_missing_output = true},
 };
 
 constexpr Overlay kPointsWithPoints = {
@@ -236,7 +236,7 @@ void describe_run(KN_OverlayRequest& request, const Call& call, KN_ClassImage& i
   const KN_OverlayOptions& options = call.options;
   KN_Request_Setup(request, call.planarity().setup,
                    {.images = {&input, &overlay}, .option = options.type, .gaps = options.gaps});
-  if (call.planarity().spares_missing_output) {
+  if (call.planarity().drops_missing_output) {
     request.control.NoLineResults = call.lacks_output(KN_FTYPE_LINE);
     request.control.NoPointResults = call.lacks_output(KN_FTYPE_POINT);
   }

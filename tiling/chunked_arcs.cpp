@@ -161,11 +161,11 @@ void add_piece(const Chunks& chunks, KN_ResultWriter& writer, KN_Class& cls, int
 }
 
 void delete_members(const Chunks& chunks, KN_Graph& graph, KN_IdMap& unwritten,
-                    bool spares_split_lines) {
+                    bool keeps_split_lines) {
   for (const KN_IdEntry& entry : unwritten.entries)
     if (entry.has_key && !chunks.owns(entry))
       KN_IdMap_Remove(unwritten, entry.class_number, entry.id);
-  KN_Write_Delete_Unwritten_Features(graph, unwritten, spares_split_lines);
+  KN_Write_Delete_Unwritten_Features(graph, unwritten, keeps_split_lines);
 }
 
 // ---- The two workers. The image holds the chunk's members and their neighbours.

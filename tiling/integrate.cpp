@@ -226,8 +226,8 @@ class TileWorker {
                   KN_Write_Integrate_Tiled_Add(writer, cls, line, *stage_);
                 },
             .remove =
-                [this](KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
-                  KN_Write_Integrate_Tiled_Remove(graph, map, spares_split_lines, seams_.unwritten);
+                [this](KN_Graph& graph, KN_IdMap& map, bool keeps_split_lines) {
+                  KN_Write_Integrate_Tiled_Remove(graph, map, keeps_split_lines, seams_.unwritten);
                 }};
   }
 

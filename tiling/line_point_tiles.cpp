@@ -32,7 +32,7 @@ struct Planarity {
   KN_Setup setup;
   KN_Refs references;
   KN_VertexMethods point_methods = KN_METHODS_FROM_SOURCE;
-  bool spares_missing_output = false;  // the run leaves out what has no output class
+  bool drops_missing_output = false;  // the run leaves out what has no output class
   bool writes_lines = true;
 };
 
@@ -92,10 +92,10 @@ constexpr Driver kLinesWithLines = {
     .z_rule = KN_ZRule::resets_all,
     .planar = {.setup = KN_Setup::Lines_Overlay_Lines_Planar_Tiled,
                .references = KN_Refs::Line_Overlay,
-               .spares_missing_output = true},
+               .drops_missing_output = true},
     .non_planar = {.setup = KN_Setup::Lines_Overlay_Lines_NonPlanar_Tiled,
                    .references = KN_Refs::Line_Overlay,
-                   .spares_missing_output = true},
+                   .drops_missing_output = true},
 };
 
 constexpr Driver kPointsWithAreas = {
@@ -141,7 +141,7 @@ constexpr Driver kPointsWithPaths = {
     .planar = kPointsWithLines.planar,
     .non_planar = {.setup = KN_Setup::Points_Overlay_3DPathLines_NonPlanar_Tiled,
                    .references = KN_Refs::Arc_Node_Option,
-                   .spares_missing_output = true},
+                   .drops_missing_output = true},
 };
 
 // In the order of KN_ElementOverlay.
@@ -252,7 +252,7 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
       control.TileLayer = kTileLayer;
       control.ClipToTileLayer = 1;
     }
-    if (!call.planarity().spares_missing_output) return;
+    if (!call.planarity().drops_missing_output) return;
     control.NoLineResults = !call.outputs[driver.output_of(KN_FTYPE_LINE)];
     control.NoPointResults = !call.outputs[driver.output_of(KN_FTYPE_POINT)];
   };

@@ -20,13 +20,13 @@ void delete_unwritten(KN_Class& cls, KN_IdMap& map, const KN_IdEntry& entry) {
 
 // Gives each feature of the map that is not spared to remove(class, entry).
 template <class Remove>
-void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines, Remove&& remove) {
+void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool keeps_split_lines, Remove&& remove) {
   KN_GraphClass cls(graph);
   for (const int32_t number : KN_IdMap_In_Key_Order(map)) {
     const KN_IdEntry& entry = *KN_IdMap_Find_Record(map, number);
     cls.open(entry.class_number);
     const int32_t type = cls->name.type;
-    if (type == KN_CLASS_AREA_ERRORS || (spares_split_lines && type == KN_CLASS_ARCS)) continue;
+    if (type == KN_CLASS_AREA_ERRORS || (keeps_split_lines && type == KN_CLASS_ARCS)) continue;
     remove(*cls, entry);
     KN_IdMap_Remove(map, entry.class_number, entry.id);
   }
@@ -35,13 +35,13 @@ void remove_unwritten(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines, R
 
 }  // namespace
 
-void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines) {
-  remove_unwritten(graph, map, spares_split_lines, delete_feature);
+void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map, bool keeps_split_lines) {
+  remove_unwritten(graph, map, keeps_split_lines, delete_feature);
 }
 
 void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,
-                                              bool spares_split_lines, KN_PairSet& deferred) {
-  remove_unwritten(graph, map, spares_split_lines, [&](KN_Class& cls, const KN_IdEntry& entry) {
+                                              bool keeps_split_lines, KN_PairSet& deferred) {
+  remove_unwritten(graph, map, keeps_split_lines, [&](KN_Class& cls, const KN_IdEntry& entry) {
     if (entry.part == kCrossingMark)
       deferred.emplace(entry.class_number, entry.second_id);
     else

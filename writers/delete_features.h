@@ -9,15 +9,15 @@
 struct KN_ErrorKind;
 
 // Deletes what a map still holds from the classes of the graph, except errors of areas and, when
-// `spares_split_lines` is set, lines of type 4, which a second run writes. What was deleted leaves
+// `keeps_split_lines` is set, lines of type 4, which a second run writes. What was deleted leaves
 // the map, so that the second run does not delete it again.
 void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map,
-                                        bool spares_split_lines = false);
+                                        bool keeps_split_lines = false);
 
 // The same in a tile. A feature with the crossing mark may be written by another tile: it leaves
 // the map, but is only noted in `deferred`, by class number and second identifier.
 void KN_Write_Delete_Unwritten_Features_Tiled(KN_Graph& graph, KN_IdMap& map,
-                                              bool spares_split_lines, KN_PairSet& deferred);
+                                              bool keeps_split_lines, KN_PairSet& deferred);
 
 // The same for a map whose features all belong to one open class.
 void KN_Write_Delete_Unwritten_Features(KN_Class& cls, KN_IdMap& map);

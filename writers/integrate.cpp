@@ -43,8 +43,8 @@ const KN_IntegrationSink& KN_Integration_Host_Sink() {
       .add = [](KN_ResultWriter& writer, KN_Class& cls,
                 int32_t) { KN_Write_Add_Feature(writer, cls); },
       .remove =
-          [](KN_Graph& graph, KN_IdMap& unwritten, bool spares_split_lines) {
-            KN_Write_Delete_Unwritten_Features(graph, unwritten, spares_split_lines);
+          [](KN_Graph& graph, KN_IdMap& unwritten, bool keeps_split_lines) {
+            KN_Write_Delete_Unwritten_Features(graph, unwritten, keeps_split_lines);
           }};
   return sink;
 }

@@ -21,7 +21,7 @@ struct KN_IntegrationSink {
   std::function<void(KN_ResultWriter& writer, KN_Class& cls, int32_t line)> add;
 
   // What is left in a map at the end of a writer.
-  std::function<void(KN_Graph& graph, KN_IdMap& unwritten, bool spares_split_lines)> remove;
+  std::function<void(KN_Graph& graph, KN_IdMap& unwritten, bool keeps_split_lines)> remove;
 
   // In a validation there is no second run, so lines of type 4 are written whole. The regions of
   // errors are passed over. Points keep their own values, and in a class of single points a

@@ -185,7 +185,7 @@ class SourceWriter {
     return places;
   }
 
-  void spare(KN_SeamGroup group) {
+  void keep(KN_SeamGroup group) {
     const Source& source = source_of(group);
     unwritten_.erase({source.class_number, source.second_id});
   }
@@ -202,7 +202,7 @@ class SourceWriter {
     writer.feature.second_id = source.second_id;
     KN_Check(KN_Class_Update_Feature(&cls, &writer.feature));
     KN_ResultWriter_Release_Feature(writer);
-    spare(group);
+    keep(group);
   }
 
   KN_SeamSink sink() { return std::bind_front(&SourceWriter::write, this); }
@@ -223,7 +223,7 @@ void write_line_seams(KN_ResultWriter& writer, KN_IntegratedPieces& pieces, KN_P
       std::llround(pieces.seam.graph->params.xy_tolerance * writer.model.xy.scale);
   const auto arrange = [&](std::span<KN_SegmentPoint> ends, std::span<const KN_CoordPair> steps,
                            KN_SeamGroup group) {
-    sources.spare(group);
+    sources.keep(group);
     std::vector<KN_LineNode> nodes;  // on this run's grid; the tiles may have had a finer one
     for (const KN_CoordPair at : sources.places_of(group))
       nodes.push_back(
@@ -263,15 +263,15 @@ void KN_Write_Integrate_Tiled_Add(KN_ResultWriter& writer, KN_Class& cls, int32_
     stage_feature(writer, cls, entry, stage);
 }
 
-void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines,
+void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool keeps_split_lines,
                                      KN_PairSet& unwritten) {
   for (const KN_IdEntry& entry : map.entries) {
     if (!entry.has_key || entry.part != KN_MARK_NEIGHBOUR) continue;
-    const bool is_spared = spares_split_lines &&
-                           KN_Graph_Class_Entry(graph, entry.class_number)->type != KN_CLASS_LINES;
-    if (!is_spared) KN_IdMap_Remove(map, entry.class_number, entry.id);
+    const bool is_kept = keeps_split_lines &&
+                         KN_Graph_Class_Entry(graph, entry.class_number)->type != KN_CLASS_LINES;
+    if (!is_kept) KN_IdMap_Remove(map, entry.class_number, entry.id);
   }
-  KN_Write_Delete_Unwritten_Features_Tiled(graph, map, spares_split_lines, unwritten);
+  KN_Write_Delete_Unwritten_Features_Tiled(graph, map, keeps_split_lines, unwritten);
 }
 
 // ---- The results of a clip
@@ -364,7 +364,7 @@ void KN_Write_Integrate_Points_Seams(KN_ResultWriter& writer, KN_IntegratedPiece
   KN_Write_Points_Seams(writer, true, [&](KN_ResultWriter&, KN_SeamGroup group, bool) {
     if (std::ranges::all_of(sources.places_of(group), is_there))
       return sources.write(writer, group, true);
-    sources.spare(group);
+    sources.keep(group);
     KN_ResultWriter_Release_Feature(writer);
   });
   sources.close();

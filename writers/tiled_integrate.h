@@ -66,7 +66,7 @@ void KN_Write_Integrate_Tiled_Add(KN_ResultWriter& writer, KN_Class& cls, int32_
                                   KN_TileStage& stage);
 
 // A crossing source is only noted in `unwritten`: another tile may have a piece of it.
-void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool spares_split_lines,
+void KN_Write_Integrate_Tiled_Remove(KN_Graph& graph, KN_IdMap& map, bool keeps_split_lines,
                                      KN_PairSet& unwritten);
 
 // ---- The results of a clip, whose writer has the stage's image first. Lines and points need their

@@ -64,7 +64,7 @@ std::shared_ptr<KN_CoverageChange> find_change(const OvWorkArea& work) {
 std::shared_ptr<KN_CoverageChange> begin_change(const OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
   const std::string path = params.output_root;
-  KN_Coverage_Require(!ov_output_spares(params, path), OV_COVERAGE_FILE);
+  KN_Coverage_Require(!ov_output_keeps(params, path), OV_COVERAGE_FILE);
   const auto change = std::make_shared<KN_CoverageChange>();
   // Their coverage may be this one, which nobody else can read while a large change is written.
   if (params.code_is(OV_OP_LABEL_COVERAGE)) change->source_ids = read_source_ids(work);

@@ -1,7 +1,7 @@
 #pragma once
 
 // Rings by the places where they lie. Tells what comes near a ring or a way, and how often a ring
-// runs around a place, for searches that spare a run what coordinates show at once.
+// runs around a place, for searches that tell what a run can skip.
 
 #include <ranges>
 #include <utility>

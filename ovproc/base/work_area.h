@@ -37,7 +37,7 @@ struct OvRunCounts {
   int32_t iterations = 0;
   int32_t crack_status = 0;
   bool split = false, merged = false;
-  int32_t spared = 0;  // outlines that the store does not need; only the log tells
+  int32_t skipped = 0;  // outlines that the store does not need; only the log tells
 };
 
 // The last numbers given to elements of the result. The structure starts the nodes, the writers the

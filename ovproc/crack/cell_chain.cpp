@@ -87,13 +87,13 @@ class TreeBuilder {
         all.push_back({node->item[k].half, node->newest[k]});
       }
     }
-    node->item[0].child = std::exchange(crowd_.spare, node);
+    node->item[0].child = std::exchange(crowd_.unused, node);
   }
 
   OvCrowdNode* new_node(Arrivals all, int32_t level) {
-    OvCrowdNode* node = crowd_.spare;
+    OvCrowdNode* node = crowd_.unused;
     if (node) {
-      crowd_.spare = node->item[0].child;
+      crowd_.unused = node->item[0].child;
       *node = {};
     } else {
       node = make<OvCrowdNode>(pools_);

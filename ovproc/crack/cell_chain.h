@@ -50,7 +50,7 @@ struct OvCrowd : OvChainLink {
   OvCrowdTree tree[kMostTrees];
   int32_t trees;
   int32_t arrivals;
-  OvCrowdNode* spare;  // nodes of former trees, linked by their first item
+  OvCrowdNode* unused;  // nodes of former trees, linked by their first item
 };
 
 struct OvCellChain {

@@ -90,7 +90,7 @@ bool add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
   KN_RecordPool_Count(work.pools);
-  if (work.plain_overlaps && work.plain_overlaps->next_is_spared()) return false;
+  if (work.plain_overlaps && work.plain_overlaps->next_is_skipped()) return false;
   ov_input_read_vertices(record);
   ov_input_read_part_classes(record);
   if (record.points.empty()) throw OV_RECORD_SHORT;
@@ -166,7 +166,7 @@ void find_lone_rings(OvFeatureRecord& record) {
 }
 
 // Looks for outlines that the store does not need, before a layer is read.
-void find_spared_rings(OvFeatureRecord& record) {
+void find_skipped_rings(OvFeatureRecord& record) {
   OvWorkArea& work = record.work;
   switch (work.params->asked()) {
     case OvAsked::points_in_areas:
@@ -195,7 +195,7 @@ void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   if (params.request.TileBoundaryRefs && params.request.TileLayer == record.layer)
     values.segment_number = &segments;
   layer.features += feature_shift(params);
-  find_spared_rings(record);
+  find_skipped_rings(record);
 
   ov_input_each_record(record, [&]() {
     // Regions are built up to this count, and a feature without rings has taken a number too.
@@ -207,7 +207,7 @@ void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
       values.rises_behind = record.window_start;
       values.rises_before = record.window_end;
     }
-    work.counts.spared += !add_ring(record, values);
+    work.counts.skipped += !add_ring(record, values);
   });
 }
 

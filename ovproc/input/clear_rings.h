@@ -1,8 +1,8 @@
 #pragma once
 
-// Spares a run of points and areas the outlines that no point lies near, which are most of them.
-// All that the run could tell of such a ring is which points lie in it, and that the coordinates
-// tell at once. Rings near a point enter the store, with the tolerance and all that follows.
+// A run of points and areas can skip the outlines that no point lies near, which are most of them.
+// All that it could tell of such a ring is which points lie in it, and that the coordinates tell at
+// once. Rings near a point enter the store, with the tolerance and all that follows.
 
 #include <vector>
 

@@ -130,7 +130,7 @@ void read_layers(OvWorkArea& work) {
     if (!ov_logging(work)) continue;
     KN_Log_Print(work.log, "\n  %d vertices input\n  %d line segments input\n", work.store.halves,
                  work.store.sequence);
-    if (work.counts.spared) KN_Log_Print(work.log, "  %d outlines spared\n", work.counts.spared);
+    if (work.counts.skipped) KN_Log_Print(work.log, "  %d outlines skipped\n", work.counts.skipped);
     KN_Log_Print(work.log, "\n");
   }
 }

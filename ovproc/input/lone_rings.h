@@ -1,8 +1,8 @@
 #pragma once
 
-// Spares a run of lines and areas the outlines that stand alone: no other ring comes near them, and
-// lines cross them plainly or not at all. The lines are cut there beforehand. Which of their pieces
-// lie in the area shows by how far along its line each piece lies.
+// A run of lines and areas can skip the outlines that stand alone: no other ring comes near them,
+// and lines cross them plainly or not at all. The lines are cut there beforehand. Which of their
+// pieces lie in the area shows by how far along its line each piece lies.
 
 #include <vector>
 

@@ -44,7 +44,7 @@ void OvPlainOverlaps::judge() {
   copy_inner_rings();
   // The run sees both areas of the others.
   std::erase_if(polygons_, [this](const Polygon& polygon) {
-    return !rings_[polygon.rings[0]].is_spared && !rings_[polygon.rings[1]].is_spared;
+    return !rings_[polygon.rings[0]].is_skipped && !rings_[polygon.rings[1]].is_skipped;
   });
   std::ranges::sort(polygons_, ov_point_before,
                     [](const Polygon& polygon) { return polygon.outline.front(); });
@@ -52,8 +52,8 @@ void OvPlainOverlaps::judge() {
   covers_ = {};
 }
 
-bool OvPlainOverlaps::next_is_spared() {
-  return rings_[next_++].is_spared;
+bool OvPlainOverlaps::next_is_skipped() {
+  return rings_[next_++].is_skipped;
 }
 
 // --- Which outlines stand in each other's way
@@ -73,9 +73,9 @@ void OvPlainOverlaps::cross_layers() {
   index_.each_two_near([this](int32_t a, int32_t b) {
     if (rings_[a].layer() > rings_[b].layer()) std::swap(a, b);
     if (rings_[a].layer() < rings_[b].layer() && !meet_plainly(a, b))
-      rings_[a].is_spared = rings_[b].is_spared = false;
+      rings_[a].is_skipped = rings_[b].is_skipped = false;
   });
-  for (Ring& ring : rings_) ring.is_spared &= ring.is_firm;
+  for (Ring& ring : rings_) ring.is_skipped &= ring.is_firm;
 }
 
 // Whether the coordinates tell what two rings have in common. What the run has to say of them it
@@ -159,7 +159,7 @@ void OvPlainOverlaps::count_areas_around() {
       found.turns += turns == 1 && found.turns == 0 ? 1 : 2;
       found.outer = first.outer;
     }
-    if (found.turns > 1) rings_[found.inner].is_spared = false;
+    if (found.turns > 1) rings_[found.inner].is_skipped = false;
     if (found.turns == 1) lone.push_back(found);
   }
   covers_.swap(lone);

@@ -1,8 +1,8 @@
 #pragma once
 
-// Spares an intersection of two layers of areas most of its outlines: those that stand alone in
-// their layer and cross outlines of the other one plainly, or lie in one of its areas. What such an
-// area has in common with others shows in their coordinates. The run is made over the rest.
+// An intersection of two layers of areas can skip most outlines: those that stand alone in their
+// layer and cross outlines of the other one plainly, or lie in one of its areas. What such an area
+// has in common with others shows in their coordinates. The run is made over the rest.
 
 #include <span>
 #include <vector>
@@ -29,13 +29,13 @@ class OvPlainOverlaps {
   bool pays();
   void judge();
 
-  // Nothing is spared then.
+  // Nothing is skipped then.
   bool gave_up() const { return !is_readable_ || !index_.looks.are_left(); }
 
   // Whether the next ring must not enter the store.
-  bool next_is_spared();
+  bool next_is_skipped();
 
-  // All that a spared area has in common with others, from south to north by the tops: so a run
+  // All that a skipped area has in common with others, from south to north by the tops: so a run
   // numbers its polygons too. An outline runs clockwise from its top, which it repeats at the end.
   std::span<const Polygon> polygons() const { return polygons_; }
   std::span<const OvClassKey> sources(const Polygon& polygon) const {
@@ -48,7 +48,7 @@ class OvPlainOverlaps {
   struct Ring {
     OvClassKey area;
     bool is_bare, is_firm;
-    bool is_spared = true;
+    bool is_skipped = true;
 
     int32_t layer() const { return ov_key_layer(area) - 1; }
   };

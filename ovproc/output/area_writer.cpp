@@ -34,7 +34,7 @@ class AreaWriter {
 
  private:
   void write_polygon(std::span<const OvRing> rings, bool is_outside);
-  void write_spared(const OvPoint* before);
+  void write_skipped(const OvPoint* before);
   void write_references(int32_t number);
   void write_reference(int32_t number, int32_t layer, int32_t feature);
   void write_to_files(int32_t polygon);
@@ -48,7 +48,7 @@ class AreaWriter {
   OvRingWriter rings_;
   int32_t polygon_shapes_ = 0;
   int32_t last_polygon_ = 0;
-  int32_t spared_ = 0;  // polygons so far that the structure does not know
+  int32_t skipped_ = 0;  // polygons so far that the structure does not know
 };
 
 void AreaWriter::begin() {
@@ -79,10 +79,10 @@ void AreaWriter::write_polygons() {
   const std::span<const OvRing> rings = polygons.rings;
   for (std::size_t first = 0, last = 0; first < rings.size(); first = last) {
     while (last < rings.size() && rings[last].polygon == rings[first].polygon) ++last;
-    write_spared(&rings[first].start->at());
+    write_skipped(&rings[first].start->at());
     write_polygon(rings.subspan(first, last - first), false);
   }
-  write_spared(nullptr);
+  write_skipped(nullptr);
   if (ov_logging(work_)) KN_Log_Print(work_.log, "  Void polygons: %d\n", polygons.voids);
   if (params_.has_labels()) ov_structure_label_unselected(work_);
 }
@@ -101,7 +101,7 @@ void AreaWriter::finish() {
 void AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
   if (rings.empty()) throw OV_POLYGON_EMPTY;
   KN_RecordPool_Poll(work_.pools);
-  const int32_t polygon = last_polygon_ = rings.front().polygon + spared_;
+  const int32_t polygon = last_polygon_ = rings.front().polygon + skipped_;
   // Ring 1 is left to a border around all.
   if (polygon == 1 && work_.numbers.rings == 0) work_.numbers.rings = 1;
   sources_.examine(rings, polygon, is_outside);
@@ -116,20 +116,20 @@ void AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
   if (plan_.channels) write_record();
 }
 
-// What spared areas have in common with others, as far as its tops lie before that of a polygon.
-void AreaWriter::write_spared(const OvPoint* before) {
+// What skipped areas have in common with others, as far as its tops lie before that of a polygon.
+void AreaWriter::write_skipped(const OvPoint* before) {
   if (!work_.plain_overlaps) return;
-  const OvPlainOverlaps& spared = *work_.plain_overlaps;
-  while (spared_ < std::ssize(spared.polygons())) {
-    const OvPlainOverlaps::Polygon& polygon = spared.polygons()[spared_];
+  const OvPlainOverlaps& skipped = *work_.plain_overlaps;
+  while (skipped_ < std::ssize(skipped.polygons())) {
+    const OvPlainOverlaps::Polygon& polygon = skipped.polygons()[skipped_];
     const std::span<const OvPoint> outline = polygon.outline;
     if (before && !ov_point_before(outline.front(), *before)) break;
     KN_RecordPool_Poll(work_.pools);
     for (const OvPoint& at : outline)
       ov_output_add_vertex(work_, OvSlot::polygon, &at == outline.data(), {.at = at});
-    ++spared_;
+    ++skipped_;
     ++last_polygon_;
-    for (const OvClassKey area : spared.sources(polygon))
+    for (const OvClassKey area : skipped.sources(polygon))
       write_reference(last_polygon_, ov_key_layer(area), ov_key_feature(area));
     ov_output_write_record(work_, OvSlot::polygon);
   }

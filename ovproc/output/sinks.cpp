@@ -112,7 +112,7 @@ void close_files(OvWorkArea& work) {
 template <class Create>
 void open_shapefile(OvWorkArea& work, const char* suffix, Create&& create) {
   const std::string name = work.params->output_root + std::string(suffix);
-  if (ov_output_spares(*work.params, name + ".shp")) throw OV_SHAPEFILE_OPEN;
+  if (ov_output_keeps(*work.params, name + ".shp")) throw OV_SHAPEFILE_OPEN;
   create(work, name.c_str());
   if (ov_logging(work)) KN_Log_Print(work.log, "  %s.shp\n", name.c_str());
 }
@@ -220,7 +220,7 @@ const OvSinkPlan& ov_output_plan(const OvWorkArea& work) {
   return work.output ? work.output->plan : kNoSinks;
 }
 
-bool ov_output_spares(const OvParamBlock& params, const std::string& file) {
+bool ov_output_keeps(const OvParamBlock& params, const std::string& file) {
   if (params.request.OutputRoot[0]) return false;
   return std::any_of(params.layers, params.layers + params.layer_count,
                      [&](const OvLayer& layer) { return reads(layer, file); });

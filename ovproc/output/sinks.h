@@ -43,7 +43,7 @@ const OvSinkPlan& ov_output_plan(const OvWorkArea& work);
 
 // Whether the file or coverage is a source of a run that was given no name for its results. Such a
 // run names them after its last layer, but it may not replace what it reads unasked.
-bool ov_output_spares(const OvParamBlock& params, const std::string& file);
+bool ov_output_keeps(const OvParamBlock& params, const std::string& file);
 
 void ov_output_open_areas(OvWorkArea& work);
 void ov_output_open_lines(OvWorkArea& work);

@@ -56,7 +56,7 @@ void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable
     const TableKind& described = kTables[static_cast<int32_t>(table)];
     if (!(state.plan.*described.on)) continue;
     const std::string name = root + described.suffix;
-    if (ov_output_spares(params, name)) throw described.failure;
+    if (ov_output_keeps(params, name)) throw described.failure;
     if (!draft) {
       draft = &state.tables.drafts.emplace_back();
       if (!draft->begin(root)) throw described.failure;

@@ -139,7 +139,7 @@ class Phase {
 
   // ---- Steps 1 and 2
 
-  // The output takes every key that is left for the number of an error, so no list is spared.
+  // The output takes every key that is left for the number of an error, so no list is left out.
   void check_elements() {
     const auto prepare = [&](OvHalfSegment& half) {
       OvSegmentRecord& segment = *half.segment();

@@ -161,17 +161,17 @@ TEST(Effort, PointsInHeapsOfAreasHaveARowForEach) {
   EXPECT_GT(rows, 5000u);
 }
 
-using SparedOutlines = ScratchUser;
+using SkippedOutlines = ScratchUser;
 
 // Both outlines of the second layer show at once what they have to say.
-TEST_F(SparedOutlines, AreCountedInTheLog) {
+TEST_F(SkippedOutlines, AreCountedInTheLog) {
   set("LogFile", "1");
   const struct {
     int32_t type;
     Geometry geometry;
     Part part;
     KN_OPTION overlay;
-    int32_t spared;
+    int32_t skipped;
   } cases[] = {{KN_CLASS_POINTS, Geometry::point, {{15, 15}}, KN_OPTION_UNION, 2},
                {KN_CLASS_LINES, Geometry::polyline, {{5, 15}, {15, 15}}, KN_OPTION_UNION, 2},
                {KN_CLASS_AREAS, Geometry::polygon, box(5, 5, 15, 15), KN_OPTION_INTERSECTION, 3},
@@ -186,9 +186,10 @@ TEST_F(SparedOutlines, AreCountedInTheLog) {
     testing::internal::CaptureStdout();
     overlay(data, c.overlay);
     testing::internal::GetCapturedStdout();
-    const std::string log = read("OvprocLogFile"), line = " outlines spared\n";
+    const std::string log = read("OvprocLogFile"), line = " outlines skipped\n";
     const std::size_t found = log.rfind(line);
-    EXPECT_EQ(found == log.npos ? 0 : log[found - 1] - '0', c.spared) << c.type << ' ' << c.overlay;
+    EXPECT_EQ(found == log.npos ? 0 : log[found - 1] - '0', c.skipped)
+        << c.type << ' ' << c.overlay;
   }
   KN_EngineState_Get().log_switch_read = false;
 }
