@@ -48,8 +48,10 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
     const OvHalfSegment* half = ring.start;
     do {
       const OvSegmentRecord& segment = *half->segment();
-      if (judges_boundary && segment.classes->self)
-        look_along(*segment.classes->self, !half->is_first());
+      // Lines that lead into the polygon hang on its boundary.
+      const OvSegmentRecord* piece = judges_boundary ? &segment : nullptr;
+      for (; piece; piece = half->is_first() ? piece->pieces : nullptr)
+        if (piece->classes->self) look_along(*piece->classes->self, !half->is_first());
       // The features right of a segment are the polygon's own, unless only its left was selected.
       if (has_sources && half->is_first() && segment.kind == kPlainSegment) look_inside(segment);
       half = ov_ring_next(half);

@@ -40,10 +40,12 @@ bool remove_singularities(OvWorkArea& work) {
   return removed;
 }
 
-// Such an overlay dissolves stretches of an outline, and what is left of it may lead nowhere.
-bool merges_areas(const OvWorkArea& work) {
-  return work.params->code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) &&
-         std::ranges::any_of(work.program, &OvStatement::xdl_mask);
+// An overlay that merges areas dissolves stretches of an outline, and what is left of it may lead
+// nowhere. A line that completes areas may only lead to an island in one.
+bool leaves_singularities(const OvWorkArea& work) {
+  return work.params->code_is(OV_OP_AUTO_COMPLETE) ||
+         (work.params->code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) &&
+          std::ranges::any_of(work.program, &OvStatement::xdl_mask));
 }
 
 // A polygon takes its sources from its boundary and the pieces that hang on it. Singular segments
@@ -78,9 +80,9 @@ void ov_structure_run(OvWorkArea& work, OvNodeSink node) {
     KN_Log_Print(work.log, "  Polygons: %d\n",
                  work.polygons.count + ov_outside_is_polygon(*work.params));
 
-  const bool merges = merges_areas(work);
-  if (merges) hang_singularities(work);
-  if (!(merges || removes_singularities(*work.params)) || !remove_singularities(work)) return;
+  const bool leaves_some = leaves_singularities(work);
+  if (leaves_some) hang_singularities(work);
+  if (!(leaves_some || removes_singularities(*work.params)) || !remove_singularities(work)) return;
   if (ov_logging(work)) KN_Log_Print(work.log, "  Singularities removed\n");
   // The same polygons get the same numbers, but their rings have changed.
   return ov_structure_build_polygons(work, node);

@@ -117,6 +117,16 @@ TEST_F(AreaSplitTest, CompletesOnlyWhereLinesCloseAGap) {
   }
 }
 
+TEST_F(AreaSplitTest, ALineToAnIslandDoesNotCutTheAreaAroundIt) {
+  add(parcels, "F", Geometry::polygon, {box(0, 0, 60, 60), reversed(box(10, 10, 50, 50))});
+  add(parcels, "I", Geometry::polygon, {box(20, 20, 40, 40)});
+  add(cuts, "X", Geometry::polyline, {{{10, 30}, {20, 30}}});
+  open();
+  ASSERT_EQ(KN_Areas_Auto_Complete(nullptr, areas, lines), KN_OK);
+  EXPECT_EQ(drawings(parcels)[2],
+            "3  (10 10, 10 30, 10 50, 50 50, 50 10) (20 20, 40 20, 40 40, 20 40, 20 30)");
+}
+
 // Only what no area covers is a gap, and an area keeps its outline whatever lies over it.
 TEST_F(AreaSplitTest, CompletesAroundAreasThatLieOverEachOther) {
   add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
