@@ -67,14 +67,34 @@ void add_depths(OvClassRecord& record, const OvClassRecord& stored) {
   }
 }
 
+bool is_long(const OvClassList* list) {
+  int32_t entries = 0;
+  for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
+    if (++entries > kMostShared) return true;
+  return false;
+}
+
+// Keys on both sides cancel each other after a merge, except in long lists. These have been through
+// it, so only the few that come can have a counterpart, in themselves or among the many: they
+// cancel beforehand. Short lists may hold keys on both sides from the start, as those of lines do.
+bool cancel_beforehand(KN_PoolSet& pools, OvClassRecord& many, OvClassRecord& few) {
+  if (!is_long(&many.left) && !is_long(&many.right)) return false;
+  ov_classlist_cancel_common(pools, few.left, few.right);
+  ov_classlist_cancel_common(pools, few.left, many.right);
+  ov_classlist_cancel_common(pools, many.left, few.right);
+  return true;
+}
+
 void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& record,
                    OvClassRecord& stored) {
+  bool cancels = rules.cancel_common;
   // Where lists join in either order, the few are added to the many: thousands of lines that share
   // a route would take quadratic time else. Lists in other use have to be copied.
   if (stored.uses == 1 && !rules.depth_count) {
     std::swap(record.left, stored.left);
     std::swap(record.right, stored.right);
     std::swap(record.self, stored.self);
+    cancels = cancels && !cancel_beforehand(pools, record, stored);
   }
   if (rules.xor_left) {
     record.left_mask ^= stored.left_mask;
@@ -93,7 +113,7 @@ void merge_classes(KN_PoolSet& pools, const OvStoreRules& rules, OvClassRecord& 
   } else {
     ov_classlist_merge(pools, record.self, stored.self);
   }
-  if (rules.cancel_common) ov_classlist_cancel_common(pools, record.left, record.right);
+  if (cancels) ov_classlist_cancel_common(pools, record.left, record.right);
   if (!rules.xor_left && !rules.keep_masks && !rules.depth_count) {
     record.left_mask = mask_of(record.left, rules.feature_one_layers);
     record.right_mask = mask_of(record.right, rules.feature_one_layers);
@@ -114,13 +134,6 @@ OvClassKey lowest_feature(const OvClassList& list) {
 bool keeps_sequence_flag(const OvClassList* stored, const OvClassList& added) {
   return stored &&
          (stored->empty() || added.empty() || lowest_feature(*stored) <= lowest_feature(added));
-}
-
-bool is_long(const OvClassList* list) {
-  int32_t entries = 0;
-  for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
-    if (++entries > kMostShared) return true;
-  return false;
 }
 
 // The neighbours share short lists. Long ones stay the segment's own, with a tag that no neighbour

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 #include <map>
 #include <random>
 #include <set>
@@ -301,6 +302,46 @@ TEST(SegmentStore, CopiesOfAnAreaCostNoMoreThanTheFirst) {
     EXPECT_EQ(std::ssize(keys(record.self)), kCopies);
     EXPECT_EQ(record.left_mask | record.right_mask, ov_layer_bit(1) | ov_layer_bit(2));
   }
+}
+
+// Feature 1 is the outside, which lines have on both sides.
+TEST(SegmentStore, SidesCancelAlikeHoweverManyFeaturesTheyHave) {
+  std::mt19937 random(5);
+  for (uint32_t features : {3, 12, 60}) {
+    StoreRun run;
+    KN_PoolSet& pools = run.work.pools;
+    OvClassList left{}, right{};
+    for (int32_t i = 0; i < 300; ++i) {
+      const uint32_t feature = 1 + random() % features;
+      const OvClassList& side = *run.list({key(1, static_cast<int32_t>(feature))});
+      const bool is_left = random() % 2, is_both = feature == 1;
+      run.add({0, 0}, {5, 5},
+              {.left = is_both || is_left ? &side : nullptr,
+               .right = is_both || !is_left ? &side : nullptr});
+
+      if (is_both || is_left) ov_classlist_merge(pools, left, side);
+      if (is_both || !is_left) ov_classlist_merge(pools, right, side);
+      if (i > 0) ov_classlist_cancel_common(pools, left, right);
+      const OvClassRecord& record = *run.halves()[0]->segment()->classes;
+      ASSERT_EQ(keys(&record.left), keys(&left)) << features << " features, merge " << i;
+      ASSERT_EQ(keys(&record.right), keys(&right)) << features << " features, merge " << i;
+    }
+  }
+}
+
+// As where lines cut nested areas. Four times as many take about four times as long.
+TEST(SegmentStore, PiecesOnBothSidesCostNoMoreThanTheFirst) {
+  const auto time_of = [](int32_t count) {
+    StoreRun run;
+    const std::clock_t start = std::clock();
+    for (int32_t i = 1; i <= count; ++i) {
+      const OvClassList* const piece = run.list({key(1, i + 1)});
+      run.add({0, 0}, {5, 5}, {.left = i % 2 ? piece : nullptr, .right = i % 2 ? nullptr : piece});
+    }
+    return std::clock() - start;
+  };
+  const auto is_fast = [&] { return time_of(16000) < 8 * time_of(4000); };
+  EXPECT_TRUE(is_fast() || is_fast() || is_fast());  // the machine may be busy
 }
 
 TEST(SegmentStore, TurnsWhatRunsAgainstItsOrder) {
