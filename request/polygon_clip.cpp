@@ -6,6 +6,7 @@
 #include "request/polygon_clip.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "host/mbr.h"
@@ -15,6 +16,7 @@
 namespace {
 
 constexpr int32_t kLeastRingVertices = 4;
+constexpr double kMostPosts = 1000;  // on one side
 
 // Anticlockwise, so that corners are odd.
 enum Region {
@@ -104,17 +106,17 @@ struct Kept {
   int32_t first = 0, segments = 0;
 };
 
-// Tuples may overlap, so each is cut by itself.
+// Tuples may overlap, so each is cut by itself. Those that cover the same segments still do.
 void carry_parentage(const KN_RingView& part, std::span<const Kept> kept_as, KN_Assembly& clipped) {
   std::vector<KN_ParentageTuple> kept;
   for (const auto& [first, segments, source] : part.parentage) {
     const int64_t begin = int64_t{first} - part.first_vertex;
     const int64_t end = std::min<int64_t>(begin + segments, part.vertices);
+    const std::size_t others = kept.size();
     for (int64_t i = std::max<int64_t>(begin, 0); i < end; ++i) {
       const Kept piece = kept_as[i];
       if (piece.segments == 0) continue;
-      if (!kept.empty() && kept.back().source == source &&
-          kept.back().first + kept.back().segments == piece.first)
+      if (kept.size() > others && kept.back().first + kept.back().segments == piece.first)
         kept.back().segments += piece.segments;
       else
         kept.push_back({piece.first, piece.segments, source});
@@ -128,11 +130,13 @@ void carry_parentage(const KN_RingView& part, std::span<const Kept> kept_as, KN_
 
 class RingClipper {
  public:
-  RingClipper(const KN_RingView& ring, const KN_ClipWindow& window, KN_Assembly& clipped)
+  RingClipper(const KN_RingView& ring, const KN_ClipWindow& window, double post_spacing,
+              KN_Assembly& clipped)
       : ring_(ring),
         box_(KN_Mbr_Widened(window.wanted, window.margin)),
         fence_(KN_Mbr_Widened(window.wanted, window.margin / 2)),
         is_fenced_(window.margin > 0 && (ring.z || ring.m)),
+        post_spacing_(post_spacing),
         clipped_(clipped),
         start_(clipped.points()) {
     if (!ring.parentage.empty()) kept_as_.resize(ring.vertices);
@@ -164,6 +168,27 @@ class RingClipper {
     if (ring_.m) clipped_.m.resize(count, nullptr, OV_NO_VALUE), clipped_.m.append(at.m, nullptr);
   }
 
+  // Along one side of the border, from where the ring is.
+  void run_to(const Vertex& to) {
+    const int32_t count = clipped_.points();
+    if (post_spacing_ > 0 && count > start_) {
+      const KN_CoordPair from = clipped_.xy[count - 1];
+      if (from.y == to.y) pass_posts(from.x, to.x, [&](double x) { append({x, to.y}); });
+      if (from.x == to.x) pass_posts(from.y, to.y, [&](double y) { append({to.x, y}); });
+      posts_ += clipped_.points() - count;
+    }
+    append(to);
+  }
+
+  // The spacing is a power of two, so that nothing is rounded.
+  template <class Pass>
+  void pass_posts(double from, double to, Pass&& pass) {
+    const double first = from / post_spacing_, last = to / post_spacing_;
+    if (!(std::abs(last - first) < kMostPosts)) return;
+    for (double i = std::floor(first) + 1; i < last; ++i) pass(i * post_spacing_);
+    for (double i = std::ceil(first) - 1; i > last; --i) pass(i * post_spacing_);
+  }
+
   void take_back() {
     clipped_.xy.count = start_;
     clipped_.z.count = std::min(clipped_.z.count, start_);
@@ -191,7 +216,7 @@ class RingClipper {
       else
         append_corners();
     }
-    append(vertex_at(box_, a, b, passage.entry));
+    run_to(vertex_at(box_, a, b, passage.entry));
     const int32_t first = clipped_.points();
     if (is_fenced_) append_fence_crossings(a, b);
     append(vertex_at(box_, a, b, passage.exit));
@@ -220,7 +245,7 @@ class RingClipper {
 
   void append_corners() {
     for (int64_t at = left_at_; at != turn_; at += turn_ > left_at_ ? 1 : -1)
-      if (at & 1) append(corner_of(region_at(at), box_));
+      if (at & 1) run_to(corner_of(region_at(at), box_));
   }
 
   // A ring that starts outside ends there, with the way to its first entry still to go. One that
@@ -229,14 +254,14 @@ class RingClipper {
     turn_ += before_entry_;
     append_corners();
     if (clipped_.points() == start_) return;
-    append({clipped_.xy[start_].x, clipped_.xy[start_].y,
+    run_to({clipped_.xy[start_].x, clipped_.xy[start_].y,
             ring_.z ? clipped_.z[start_] : OV_NO_VALUE,
             ring_.m ? clipped_.m[start_] : OV_NO_VALUE});
   }
 
   // Out and back between two places is a ring without width, unless they lie on one side.
   bool has_gone_inside() const {
-    const int32_t vertices = clipped_.points() - start_;
+    const int32_t vertices = clipped_.points() - start_ - posts_;
     if (vertices != kLeastRingVertices - 1) return vertices >= kLeastRingVertices;
     const KN_CoordPair a = clipped_.xy[start_], b = clipped_.xy[start_ + 1];
     return !(a.x == b.x && (a.x == box_.xmin || a.x == box_.xmax)) &&
@@ -246,8 +271,10 @@ class RingClipper {
   const KN_RingView& ring_;
   const KN_Mbr box_, fence_;  // the fence runs halfway through the margin
   const bool is_fenced_;
+  const double post_spacing_;  // 0: none
   KN_Assembly& clipped_;
   const int32_t start_;  // of the new part
+  int32_t posts_ = 0;    // that it passes
 
   // In eighths of a turn: where the ring is, where it left, and how far it went before it first
   // entered.
@@ -307,6 +334,17 @@ KN_Mbr box_of(const KN_RingView& ring) {
   return box;
 }
 
+// Areas that reach out of a window run along its border on top of each other, and each would be cut
+// wherever one of the others comes in. So they pass posts on their way: between two of these all
+// have the same edge, and only the way to the first post is cut, by as many as come in there. The
+// posts are as many as to make up for that. They get closer, and the old ones stay.
+double post_spacing(const KN_Mbr& ground, int64_t rings) {
+  constexpr int64_t kFewRings = 50;  // cut each other in no time
+  if (rings < kFewRings) return 0;
+  const double size = std::max(ground.xmax - ground.xmin, ground.ymax - ground.ymin);
+  return std::exp2(std::floor(std::log2(size / std::sqrt(rings))));
+}
+
 // Takes the tuples that start up to a vertex off those that are left.
 std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple>& left,
                                                int32_t last_vertex) {
@@ -320,8 +358,8 @@ std::span<const KN_ParentageTuple> take_tuples(std::span<const KN_ParentageTuple
 }  // namespace
 
 void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
-                          KN_Assembly& clipped) {
-  if (ring.vertices > 0) RingClipper(ring, window, clipped).clip();
+                          KN_Assembly& clipped, double post_spacing) {
+  if (ring.vertices > 0) RingClipper(ring, window, post_spacing, clipped).clip();
 }
 
 template <class CutPart>
@@ -372,12 +410,16 @@ bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& wind
     return true;
   if (layout.kind == KN_SHAPE_POLYGON) {
     if (has_open_part(shape, layout)) return true;
+    cut_boxes_ = KN_Mbr_Union(cut_boxes_, KN_Shape_Box(shape, layout));
+    const double spacing = post_spacing(KN_Mbr_Intersection(cut_boxes_, box), cut_rings_);
     // A cut ring runs along the border, on top of those before it, and the run cuts each where the
     // others end. A ring with fewer vertices than that is cheaper whole.
     feature = cut(feature, layout, [&](const KN_RingView& ring) {
       const KN_Mbr own = ring.vertices < assembly_.parts() ? box_of(ring) : KN_EMPTY_MBR;
-      KN_Polygon_Clip_Rect(ring, KN_Mbr_Meets(own, box) ? KN_ClipWindow{own} : window, assembly_);
+      KN_Polygon_Clip_Rect(ring, KN_Mbr_Meets(own, box) ? KN_ClipWindow{own} : window, assembly_,
+                           spacing);
     });
+    cut_rings_ += assembly_.parts();
   } else {
     feature = cut(feature, layout,
                   [&](const KN_RingView& line) { keep_near_segments(line, box, assembly_); });

@@ -29,11 +29,13 @@ struct KN_RingView {
   int32_t first_vertex = 1;  // the number by which the parentage knows the ring's first vertex
 };
 
-// Appends what is left of the ring as a part, if anything is. The assembly lies on the heap.
+// Appends what is left of the ring as a part, if anything is. The assembly lies on the heap. Given
+// a spacing, which is a power of two, the ring has a vertex at every multiple of it that it passes
+// on the border.
 void KN_Polygon_Clip_Rect(const KN_RingView& ring, const KN_ClipWindow& window,
-                          KN_Assembly& clipped);
+                          KN_Assembly& clipped, double post_spacing = 0);
 
-// Clips whole features, and keeps its room from one to the next.
+// Clips whole features, those of one run, and keeps its room from one to the next.
 class KN_FeatureClipper {
  public:
   // Leaves of a feature what a run needs that keeps only the window, and answers false when that is
@@ -54,6 +56,8 @@ class KN_FeatureClipper {
   template <class CutPart>
   KN_Feature cut(const KN_Feature& feature, const KN_ShapeLayout& layout, CutPart&& cut_part);
 
+  int64_t cut_rings_ = 0;            // by keep_near
+  KN_Mbr cut_boxes_ = KN_EMPTY_MBR;  // of their features
   KN_Assembly assembly_;
   KN_GeometryRoom shape_{kShapeRoom}, parentage_{kParentageRoom};
 };

@@ -6,6 +6,7 @@
 #include "ovproc/base/geodesic.h"
 #include "ovproc/input/class_table.h"
 #include "ovproc/input/clear_rings.h"
+#include "ovproc/input/common_borders.h"
 #include "ovproc/input/lone_rings.h"
 #include "ovproc/input/plain_overlaps.h"
 #include "ovproc/input/readers.h"
@@ -221,16 +222,31 @@ void ov_input_read_areas_ranked(OvWorkArea& work, int32_t layer) {
   read_layer(work, layer, true);
 }
 
-void ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature,
-                                int32_t number) {
-  OvFeatureRecord record(work, channel, 1, kForm);
-  if (!ov_input_seek_record(record, number)) throw OV_NO_SUCH_RECORD;
-  ov_input_read_header(record);
-  ov_input_read_vertices(record);
-  ov_input_read_part_classes(record);
-  const OvKeyList area(ov_make_key(work.pools, record.layer, ov_key_abs(feature)));
-  const OvSides sides{.right_mask = ov_layer_bit(record.layer),
-                      .right = &area.list,
-                      .sequence_fixed = !work.params->names_sides()};
-  ov_input_add_ring(record, 0, record.vertex_count, {.sides = sides, .rank = record.rank});
+void ov_input_read_area_records(OvWorkArea& work, int32_t channel,
+                                std::span<const KN_SeamPieceRecord> pieces) {
+  OvFeatureRecord ring(work, channel, 1, kForm);
+  const auto each_ring = [&](auto&& take) {
+    for (const KN_SeamPieceRecord& piece : pieces) {
+      for (int32_t part = 0; part < piece.part_count; ++part) {
+        if (!ov_input_seek_record(ring, piece.first_record + part)) throw OV_NO_SUCH_RECORD;
+        ov_input_read_header(ring);
+        ov_input_read_vertices(ring);
+        take(piece);
+      }
+    }
+  };
+  OvCommonBorders borders(ov_input_clear_distance(work));
+  if (pieces.size() > 1) each_ring([&](const auto&) { borders.show(ring.points); });
+  borders.sort();
+
+  each_ring([&](const KN_SeamPieceRecord& piece) {
+    ov_input_read_part_classes(ring);
+    borders.thin(ring);
+    const OvKeyList area(ov_make_key(work.pools, ring.layer, ov_key_abs(piece.first_record)));
+    const OvSides sides{.right_mask = ov_layer_bit(ring.layer),
+                        .right = &area.list,
+                        .sequence_fixed = !work.params->names_sides()};
+    ov_input_add_ring(ring, 0, static_cast<int32_t>(ring.points.size()),
+                      {.sides = sides, .rank = ring.rank});
+  });
 }

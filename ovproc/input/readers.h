@@ -10,6 +10,7 @@
 
 #include <span>
 
+#include "ovproc/base/seam_record.h"
 #include "ovproc/base/work_area.h"
 
 // Class-image tables: coordinates, behind a header record.
@@ -29,8 +30,12 @@ void ov_input_read_single_points_grid(OvWorkArea& work, int32_t layer);
 
 // Single records, for runs that choose what they read. The channel is one that the caller opened in
 // the context's current cache. They throw OV_NO_SUCH_RECORD when it has no such record.
-void ov_input_read_area_records(OvWorkArea& work, int32_t channel, int32_t feature, int32_t record);
 void ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t record);
+
+// The pieces of one area that tiles have cut. Vertices on the border between two of them may be
+// left out.
+void ov_input_read_area_records(OvWorkArea& work, int32_t channel,
+                                std::span<const KN_SeamPieceRecord> pieces);
 
 // Polygons of one result that are to be united. What lies between two of them is left out.
 void ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records);

@@ -32,7 +32,7 @@ using GroupSizes = std::array<int32_t, 10>;
 struct SeamRun;
 
 struct SeamKind {
-  void (*read)(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part);
+  void (*read)(SeamRun& run);  // the group
   void (*open)(OvWorkArea& work);
   void (*write)(SeamRun& run);
   void (*close)(OvWorkArea& work);
@@ -67,8 +67,14 @@ struct SeamRun {
 
 // ---- The kinds
 
-void read_ring(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part) {
-  ov_input_read_area_records(run.work, run.table, piece.first_record, piece.first_record + part);
+void read_areas(SeamRun& run) {
+  ov_input_read_area_records(run.work, run.table, run.group);
+}
+
+template <void (*read_part)(SeamRun& run, const KN_SeamPieceRecord& piece, int32_t part)>
+void read_parts(SeamRun& run) {
+  for (const KN_SeamPieceRecord& piece : run.group)
+    for (int32_t part = 0; part < piece.part_count; ++part) read_part(run, piece, part);
 }
 
 // End tags are kept under the records of the operation's seam image, which a track has renumbered.
@@ -102,7 +108,7 @@ void write_areas(SeamRun& run) {
   move_lists(run, nullptr);
 }
 
-constexpr SeamKind kAreas = {.read = read_ring,
+constexpr SeamKind kAreas = {.read = read_areas,
                              .open = ov_output_open_areas,
                              .write = write_areas,
                              .close = ov_output_close_areas,
@@ -110,13 +116,13 @@ constexpr SeamKind kAreas = {.read = read_ring,
                              .repeats_groups = true,
                              .reports_to_track_log = true,
                              .reports_last_group = false};
-constexpr SeamKind kLines = {.read = read_line,
+constexpr SeamKind kLines = {.read = read_parts<read_line>,
                              .open = ov_output_open_lines,
                              .write = [](SeamRun& run) { ov_output_write_lines(run.work); },
                              .close = ov_output_close_lines,
                              .label = &OvLabels::line,
                              .reports_to_track_log = true};
-constexpr SeamKind kPoints = {.read = read_point,
+constexpr SeamKind kPoints = {.read = read_parts<read_point>,
                               .open = ov_output_open_points,
                               .write = [](SeamRun& run) { ov_output_write_points(run.work); },
                               .close = ov_output_close_points,
@@ -190,8 +196,7 @@ void load_group(SeamRun& run) {
   const int32_t every = run.kind.renews_limit_every;
   if (every && run.done > 0 && run.done % every == 0) ov_start_pools(run.work);
   ov_input_init_store(run.work);
-  for (const KN_SeamPieceRecord& piece : run.group)
-    for (int32_t part = 0; part < piece.part_count; ++part) run.kind.read(run, piece, part);
+  run.kind.read(run);
 }
 
 void make_planar(SeamRun& run) {

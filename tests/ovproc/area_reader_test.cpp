@@ -35,6 +35,10 @@ class AreaReader : public ReaderTest {
     return thrown_code([&] { ov_input_read_region(work, channel, records); });
   }
 
+  static KN_SeamPieceRecord piece(int32_t first_record, int32_t rings = 1) {
+    return {0, 0, 0, first_record, rings, 0, 0, 0, 0};
+  }
+
   OvHalfSegment* segment_between(const OvPoint& from, const OvPoint& to) {
     for (OvHalfSegment* half : segments())
       if (half->at() == from && half->partner()->at() == to) return half;
@@ -354,23 +358,40 @@ TEST_F(AreaReader, RegionsLeaveOutWhatLiesBetweenTheirParts) {
   EXPECT_EQ(segments().size(), 10u);
 }
 
-TEST_F(AreaReader, SingleRecords) {
+TEST_F(AreaReader, PiecesOfAnArea) {
   add_layer(kImage, {{.feature = 7, .vertices = square(0, 0), .flags = 3u << 20, .weight = 5},
                      {.feature = 8}});
   for (const int32_t code : {17, 31}) {
     params.code = OvOpCode{code};
     start();
-    ov_input_read_area_records(work, channel, 40, 2);
-    ov_input_read_area_records(work, channel, 41, 3);
+    ov_input_read_area_records(work, channel, std::vector{piece(2, 2)});
     EXPECT_EQ(segments().size(), 4u);
     const OvHalfSegment* down = segment_between({10, 0}, {10, 10});
-    EXPECT_EQ(keys(&down->segment()->classes->left), Keys{40});
+    EXPECT_EQ(keys(&down->segment()->classes->left), Keys{2});
     EXPECT_EQ(down->segment()->sequence_flag, code == 31);
     EXPECT_EQ(down->vertex->rank, 3);
     EXPECT_EQ(down->vertex->weight, 2);
   }
-  EXPECT_EQ(thrown_code([&] { ov_input_read_area_records(work, channel, 40, 4); }),
+  EXPECT_EQ(thrown_code([&] { ov_input_read_area_records(work, channel, std::vector{piece(4)}); }),
             OV_NO_SUCH_RECORD);
+}
+
+// The border between two pieces, at x = 100, has a vertex at every 10. Only those stay that lie
+// beyond the common stretch, from 0 to 200, or close to its ends.
+TEST_F(AreaReader, PiecesLeaveOutVerticesOnTheirCommonBorder) {
+  std::vector<OvCoord> west{{0, 0}, {0, 300}}, east{{200, 200}, {200, 0}};
+  for (int y = 300; y >= 0; y -= 10) west.push_back({100, 1. * y});
+  for (int y = 0; y <= 200; y += 10) east.push_back({100, 1. * y});
+  west.push_back(west[0]);
+  east.push_back(east[0]);
+  add_layer(kImage, {{.feature = 1, .vertices = west}, {.feature = 2, .vertices = east}});
+  start();
+  ov_input_read_area_records(work, channel, std::vector{piece(2), piece(3)});
+  std::vector<int64_t> heights;  // at which its segments start
+  for (const OvHalfSegment* half : segments())
+    if (half->at().x == 100 && half->partner()->at().x == 100) heights.push_back(half->at().y);
+  EXPECT_EQ(heights, (std::vector<int64_t>{290, 280, 270, 260, 250, 240, 230, 220, 210, 200, 190,
+                                           180, 20, 10, 0}));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "request/polygon_clip.h"
 
 #include <random>
+#include <set>
 
 #include "tests/support/measures.h"
 #include "tests/writers/writer_fixture.h"
@@ -68,22 +69,31 @@ TEST(PolygonClip, KeepsWhatIsInsideAndWalksRoundTheRest) {
 }
 
 // Rings that cross themselves and wind several times; on whole numbers they also run through
-// corners and along sides.
+// corners and along sides. After the first fifty, those of one clipper pass posts on the border.
 TEST(PolygonClip, CoversWhatFourHalfPlanesLeave) {
   std::mt19937 random(1);
+  KN_FeatureClipper clipper;
   for (int round = 0; round < 20'000; ++round) {
     const int steps = std::array{6, 30, 1'000'003}[round % 3];
     const auto coordinate = [&] { return -10 + 30.0 * (random() % (steps + 1)) / steps; };
     Part ring(3 + random() % 9);
     for (Vertex& at : ring) at = {coordinate(), coordinate()};
     ring.push_back(ring.front());
-    double area = 0;
-    for (const Part& part : clip({Geometry::polygon, {ring}}).shape.parts) {
-      ASSERT_EQ(part.front(), part.back());
-      for (const Vertex& at : part) ASSERT_TRUE(at.x >= 0 && at.x <= 10 && at.y >= 0 && at.y <= 10);
-      area += ring_area(part);
+    std::vector<int32_t> words = memory_host::write_shape({Geometry::polygon, {ring}});
+    KN_Feature posted;
+    posted.shape = words.data();
+    clipper.keep_near(posted, {kTen});
+    for (const Shape& clipped :
+         {clip({Geometry::polygon, {ring}}).shape, memory_host::read_shape(posted.shape)}) {
+      double area = 0;
+      for (const Part& part : clipped.parts) {
+        ASSERT_EQ(part.front(), part.back());
+        for (const Vertex& at : part)
+          ASSERT_TRUE(at.x >= 0 && at.x <= 10 && at.y >= 0 && at.y <= 10);
+        area += ring_area(part);
+      }
+      ASSERT_NEAR(area, ring_area(clip_by_half_planes(ring)), 1e-9) << round;
     }
-    ASSERT_NEAR(area, ring_area(clip_by_half_planes(ring)), 1e-9) << round;
   }
 }
 
@@ -97,6 +107,10 @@ TEST(PolygonClip, CarriesValuesAndParentage) {
   const Part left = {{5, 5, 1, 10}, {5, 0, 2, 20}, {0, 0}, {0, 5, 4, kNoValue}, {5, 5, 1, 99}};
   EXPECT_EQ(shape.parts, (std::vector{left, whole}));
   EXPECT_EQ(parentage, (std::vector{4, 1, 1, 71, 4, 1, 71, 4, 1, 72, 7, 2, 73}));
+
+  // A run reads only tuples that end together where they start together.
+  const std::vector<int32_t> shared{3, 1, 2, 70, 1, 2, 71, 3, 2, 71};
+  EXPECT_EQ(clip({Geometry::polygon, {box(1, 1, 2, 2)}}, shared).parentage, shared);
 
   EXPECT_EQ(thrown([&] { clip({Geometry::polygon, {whole}, false, false, true}); }).code, 366);
   EXPECT_EQ(thrown([&] { clip({Geometry::polyline, {whole}}); }).code, 71);
@@ -138,6 +152,30 @@ TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
   std::string expected;
   for (int i = 0; i < 6; ++i) expected += " (5 5, 5 9, 10 9, 10 5)";
   EXPECT_EQ(near({polygon, many}), expected + " (6 6, 6 8, 31 8, 31 6)");
+}
+
+// Squares around a corner all run along the same two sides. What ends on an edge cuts it.
+TEST(PolygonClip, AreasOnTheSameBorderHardlyCutEachOther) {
+  constexpr int kSquares = 400;
+  KN_FeatureClipper clipper;
+  std::set<std::pair<double, double>> edges;  // on the upper side
+  std::vector<double> ends;
+  for (int i = 1; i <= kSquares; ++i) {
+    const double size = 9.7 * i / kSquares;
+    std::vector<int32_t> words =
+        memory_host::write_shape({Geometry::polygon, {box(10 - size, 10 - size, 30, 30)}});
+    KN_Feature square;
+    square.shape = words.data();
+    ASSERT_TRUE(clipper.keep_near(square, {kTen}));
+    const Part ring = memory_host::read_shape(square.shape).parts.at(0);
+    for (std::size_t k = 1; k < ring.size(); ++k)
+      if (ring[k - 1].y == 10 && ring[k].y == 10) edges.insert({ring[k - 1].x, ring[k].x});
+    ends.push_back(10 - size);
+  }
+  int64_t cuts = 0;
+  for (const auto& [from, to] : edges)
+    cuts += std::ranges::count_if(ends, [&](double end) { return from < end && end < to; });
+  EXPECT_LT(cuts, 20 * kSquares);  // without posts half of all pairs, 200 * kSquares
 }
 
 }  // namespace
