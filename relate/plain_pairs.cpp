@@ -107,22 +107,17 @@ class Search {
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
-    if (lacks_thirds() || (2 * unclear * step > queried.size() && !is_crowded())) return false;
+    if (2 * unclear * step > queried.size() && !is_crowded()) return false;
     for (std::size_t i = 0; i < queried.size(); ++i)
       if (i % step) relate_to_partners(queried[i]);
-    open_what_may_vanish();
-    if (lacks_thirds() || !outlines_.index.looks.are_left()) return false;
+    open_surroundings();
+    if (!outlines_.index.looks.are_left()) return false;
     result.related = std::move(related_);
     result.runs = KN_Relate_Share_Out(outlines_, inputs_, std::move(open_));
     return true;
   }
 
  private:
-  // Whether equal areas adjoin depends on the third features that run through them.
-  bool lacks_thirds() const {
-    return meaning_.relation == KN_OPTION_RELATE_ADJOINS && !open_.empty();
-  }
-
   // Parts of two features whose boxes are close.
   struct Near {
     int32_t partner, part, other;
@@ -297,10 +292,14 @@ class Search {
     return std::ranges::any_of(parts, test);
   }
 
-  // Whether a mere sliver stays can depend on what lies beside or around it.
-  void open_what_may_vanish() {
+  // Whether a mere sliver stays can depend on what lies beside or around it, and whether equal
+  // areas adjoin on the third ones that run through them.
+  void open_surroundings() {
+    std::vector<bool> is_settled = stays_;
+    if (meaning_.relation == KN_OPTION_RELATE_ADJOINS)
+      for (const KN_OpenPair& pair : open_) is_settled[pair.a] = is_settled[pair.b] = false;
     for (int32_t place = 0; place < inputs_.count(); ++place) {
-      if (stays_[place]) continue;
+      if (is_settled[place]) continue;
       open_.push_back({place, place});
       for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
         outlines_.index.each_near(part, [&](int32_t other) {

@@ -166,11 +166,12 @@ constexpr Setup validation_step(OvValidationMode mode, OvOpCode code, Layer poin
 constexpr Layer kErrorWindow{Layer::image, KN_FTYPE_AREA, OvKind::area, 2, 0};
 constexpr int32_t kOfErrors = kToleranceOfIdentity | kDefaultPreference;
 
-constexpr Setup merge_errors(KN_FTYPE kind, OvKind read_as, const char* selection, OvOpCode code) {
+constexpr Setup merge_errors(KN_FTYPE kind, OvKind read_as, const char* selection, OvOpCode code,
+                             int32_t traits = 0) {
   return {{{Layer::image, kind, read_as}, {Layer::image, kind, read_as, 2}, kErrorWindow},
           selection,
           code,
-          kOfErrors};
+          kOfErrors | traits};
 }
 
 constexpr Setup match_errors(KN_FTYPE kind, Layer merged, OvOpCode code) {
@@ -476,7 +477,7 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{areas(), lines(), points()},
               kAnyLayer,
               OV_OP_VALIDATE,
-              kHeldOnly | kZTolerance | kRules};
+              kHeldOnly | kZTolerance | kRules | kRegionsAlone};
     case Validate_Second_Phase_Step1:
       return validation_step(OV_STEP_LINES, OV_OP_VALIDATE_ELEMENTS, {});
     case Validate_Second_Phase_Step2:
@@ -488,7 +489,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Validate_Area_Merge:
       return merge_errors(KN_FTYPE_AREA_ERROR, OvKind::area,
                           "{SEL 1; SEL 3; NOT; AND; SEL 2; SEL 3; AND; OR}",
-                          OV_OP_MERGE_AREA_ERRORS);
+                          OV_OP_MERGE_AREA_ERRORS, kRegionsAlone);
     case Validate_Line_Merge:
       return merge_errors(KN_FTYPE_LINE_ERROR, OvKind::line,
                           "{SEL 1; SEL 3; NOT; AND; SEL 2; SEL 3; AND; OR; XDL 1;}",

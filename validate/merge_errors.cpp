@@ -7,6 +7,7 @@
 
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -111,9 +112,10 @@ class Merge {
     channel_ = KN_ResultWriter_Open_Channel(*writer_, results_.records);
     stamp_loaded_errors();
     number_merged_records();
-    const auto identity =
-        KN_Validate_Run(row_.identity.name, row_.identity.setup,
-                        {.images = {&known_}, .root = merged_->control.OutputRoot});
+    const auto open = kind_ == KN_FTYPE_AREA_ERROR ? leave_out_settled() : nullptr;
+    const auto identity = KN_Validate_Run(
+        row_.identity.name, row_.identity.setup,
+        {.images = {open ? open.get() : &known_}, .root = merged_->control.OutputRoot});
     if (row_.merge.setup == KN_Setup::Validate_Area_Merge) find_collapsed_areas();
     KN_Request_Load_Refs(*identity, results_.identity_refs);
     match(*((*identity).*results_.table));
@@ -174,6 +176,65 @@ class Merge {
     KN_Write_Each_Record(*writer_, results_.records, number);
   }
 
+  // ---- Errors that need no identity run
+
+  struct Counts {
+    KN_LoadedError* feature = nullptr;  // the last of them
+    int32_t features = 0, records = 0;
+  };
+
+  // Where hundreds of areas lie over each other, the identity run would take long. But most errors
+  // had no feature yet, or one that is as it was. So it sees the features that are answered here,
+  // and those merged records that keep a label.
+  KN_BlockPtr<KN_ClassImage> leave_out_settled() {
+    std::unordered_map<int32_t, Counts> known;
+    for (KN_LoadedError& error : errors_.loaded) {
+      Counts& counts = known[error.number];
+      counts.feature = &error;
+      ++counts.features;
+    }
+    for (const int32_t number : numbers_)
+      if (const auto found = known.find(number); found != known.end()) ++found->second.records;
+
+    const auto leave_out = [&](int32_t record, const KN_ResultHeader& header) {
+      if (const auto found = known.find(numbers_[record - 1]); found != known.end()) {
+        if (!is_unchanged(found->second, header)) return;
+        found->second.feature->stays = true;
+        found->second.records = 0;
+        numbers_[record - 1] = 0;
+      }
+      KN_Write_Read_Record(*writer_, channel_, record);
+      KN_Write_Mark_Record(*writer_, 0);
+    };
+    KN_Write_Each_Record(*writer_, results_.records, leave_out);
+    return image_of_errors(
+        [&](const KN_LoadedError& error) { return known[error.number].records; });
+  }
+
+  bool is_unchanged(const Counts& counts, const KN_ResultHeader& header) {
+    if (counts.features != 1 || counts.records != 1) return false;
+    KN_ResultWriter_Assemble_Feature(*writer_, header);
+    KN_Validate_Make_Error(*writer_, KN_SHAPE_POLYGON);
+    const bool changed = KN_ResultWriter_Shape_Changed(
+        *writer_, *errors_.cls, counts.feature->records_before, known_, false);
+    KN_ResultWriter_Release_Feature(*writer_);
+    return !changed;
+  }
+
+  template <class Takes>
+  KN_BlockPtr<KN_ClassImage> image_of_errors(Takes takes) const {
+    auto image = KN_New_Image(validation_.context);
+    KN_ClassImage_Open_Tables(*image, validation_.graph, kind_);
+    KN_ClassImage_Finish_Tables(*image);
+    const KN_ImageTable& from = known_.kind(kind_).geometry;
+    KN_ImageTable& to = image->kind(kind_).geometry;
+    for (const KN_LoadedError& error : errors_.loaded)
+      for (int32_t i = 1; takes(error) && i <= error.records; ++i)
+        KN_Channel_Check(KN_Channel_Alias_Record(
+            *from.cache, from.channel, error.records_before + i, to.channel, ++to.records));
+    return image;
+  }
+
   int32_t error_number(int32_t record) const {
     if (record < 1 || record > std::ssize(numbers_)) throw KN_STATUS_NO_MERGED_ERROR;
     return numbers_[record - 1];
@@ -230,6 +291,7 @@ class Merge {
 
   void write_records() {
     const auto write = [&](int32_t record, const KN_ResultHeader& header) {
+      if (!error_number(record)) return;
       KN_ResultWriter_Assemble_Feature(*writer_, header);
       take_record(record);
       write_feature(kind_ == KN_FTYPE_AREA_ERROR ? KN_SHAPE_POLYGON : KN_SHAPE_POINT);
@@ -327,7 +389,7 @@ class Merge {
   KN_BlockPtr<KN_OverlayRequest> merged_;
   KN_BlockPtr<KN_ResultWriter> writer_;
   int32_t channel_ = 0;           // of the merged records
-  std::vector<int32_t> numbers_;  // their errors
+  std::vector<int32_t> numbers_;  // their errors; 0 for one that stays as it was
   std::vector<Match> matches_;    // by record
 
   // Of the feature under assembly: its error, and the loaded features that it lies on.

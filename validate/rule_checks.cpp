@@ -108,6 +108,16 @@ Members decode(const Element& at, const OvClassList* list, std::vector<Member>& 
   return members;
 }
 
+// Both are in the order of the keys.
+void mark_going_on(std::vector<Member>& members, const OvClassList* beyond) {
+  const OvClassEntry* entry = beyond ? beyond->first : nullptr;
+  for (Member& m : members) {
+    const OvClassKey key = (m.layer - 1) << kFeatureBits | m.number;
+    while (entry && entry->key < key) entry = entry->next;
+    m.goes_on = entry && entry->key == key;
+  }
+}
+
 // The rules of a type that name the class of a feature here, in their order.
 KN_Rules concerned(const Element& at, int32_t type) {
   std::vector<const Rule*>& rules = at.checks.concerned;
@@ -138,13 +148,14 @@ bool holds(Members members, const Member& wanted) {
   return std::ranges::any_of(members, [&](const Member& m) { return m.feature == wanted.feature; });
 }
 
-// Calls visit(a, b) for every two features that pass the filter, in the order of the list.
+// Calls visit(a, b) for every two features that pass the filter, in the order of the list. Two that
+// both go on beyond a segment do not begin or end together there.
 template <class Visit>
 void each_pair(Members members, Filter is, Visit visit) {
   for (auto a = members.begin(); a != members.end(); ++a) {
     if (!is(*a)) continue;
     for (auto b = a + 1; b != members.end(); ++b)
-      if (is(*b)) visit(*a, *b);
+      if (!(a->goes_on && b->goes_on) && is(*b)) visit(*a, *b);
   }
 }
 
@@ -337,6 +348,7 @@ enum Reads {
   kListA,
   kBothLists,  // list b holds features too
   kUprights,   // list a, in which the check looks for upright lines
+  kRim,        // list a, of which list b tells what goes on
 };
 
 struct Row {
@@ -350,13 +362,13 @@ struct Row {
 constexpr auto kA = &Element::a, kB = &Element::b;
 
 constexpr Row kChecks[] = {
-    {{KN_RULE_AREAS_APART, KN_RULE_AREAS_APART_FROM}, OV_AT_FACE, for_each<apart<area>>},
+    {{KN_RULE_AREAS_APART, KN_RULE_AREAS_APART_FROM}, OV_AT_FACE, for_each<apart<area>>, kRim},
     {{KN_RULE_AREAS_WITHIN}, OV_AT_FACE, for_each<needs<area, area>>},
     {{KN_RULE_AREAS_SAME_GROUND, KN_RULE_AREAS_SUBDIVIDE}, OV_AT_FACE, for_each<same_ground>},
     {{KN_RULE_AREA_WITHIN_ONE, KN_RULE_AREAS_SUBDIVIDE},
      OV_AT_FACE,
      for_each<count_holders<kA, kA>>},
-    {{KN_RULE_AREAS_SUBDIVIDE}, OV_AT_FACE, for_each<apart<area>>, kListA, kRuleSubdivisionApart},
+    {{KN_RULE_AREAS_SUBDIVIDE}, OV_AT_FACE, for_each<apart<area>>, kRim, kRuleSubdivisionApart},
     {{KN_RULE_LINE_WITHIN_ONE}, OV_AT_FACE, for_each<count_holders<kB, kA>>, kBothLists},
     {{KN_RULE_LINE_WITHIN_ONE}, OV_AT_VERTEX, for_each<count_holders<kA, kB>>, kBothLists},
 
@@ -435,6 +447,7 @@ void check_type(Element& at, int32_t type, int32_t element, const OvClassList* a
     const Row& row = **next;
     if (row.element != element || (row.reads == kUprights && !has_uprights)) continue;
     if (at.a.empty()) at.a = decode(at, a, checks.a);
+    if (row.reads == kRim) mark_going_on(checks.a, at.list_b);
     at.b = row.reads == kBothLists ? decode(at, at.list_b, checks.b) : Members{};
     row.check(at, concerned(at, row.implied_type ? row.implied_type : type));
   }

@@ -19,6 +19,7 @@ struct KN_RuleMember {
   bool negative;  // at a vertex: a line ends; along a segment only its direction
   bool doubled;   // at a vertex: a closed line ends; along a segment: the line runs there again
   bool upright;
+  bool goes_on = false;  // at a face: the feature also lies beyond the segment
 };
 
 // The ValidationObject of a request.

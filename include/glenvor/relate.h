@@ -103,8 +103,8 @@ KN_API KN_Status KN_Graph_Point_Relate_Point(KN_Class* cls, int64_t** selection,
 
 // ---- Chunk by chunk, for graphs that are too large for one run
 //
-// Areas that overlap each other fifty deep are no reason, unless ADJOINS is asked: thousands of
-// them then take gigabytes in the whole form, and a small part of that in chunks.
+// Areas that overlap each other fifty deep are no reason: coordinates tell how most of them lie to
+// each other, and the others come into small runs.
 //
 // The graph's extent is cut into 4^(start_level - 1) chunks, and a chunk that does not fit into
 // memory into four more, down to `bottom_level`. Levels below 1 count as 1. Low levels are the fast

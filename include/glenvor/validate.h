@@ -97,8 +97,8 @@ constexpr int32_t KN_NO_ERROR_LIMIT = -1;
 // for. Every error that exists must belong to a rule that is passed. Of two error classes of one
 // kind the last is used.
 //
-// AREAS_APART judges each piece of ground once for every pair of areas that share it. So it can
-// take minutes where a hundred areas of one layer cross each other at one place.
+// AREAS_APART gives an error for every pair of areas that share ground. Where a hundred areas cross
+// each other at one place, these are 5,000, and may have a million vertices.
 //
 // Errors that lie within a rectangular area are replaced exactly. Any other known error is joined
 // with those that are found, which may draw them a few units of the grid aside and give them

@@ -420,7 +420,8 @@ bool asks_for_borders(const OvParamBlock& params) {
   const bool has_areas = std::any_of(
       params.layers, params.layers + params.layer_count,
       [](const OvLayer& layer) { return layer.type == OvKind::area && !layer.has_outside(); });
-  return params.code_is(OV_OP_INTEGRATE, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR) &&
+  return params.code_is(OV_OP_INTEGRATE, OV_OP_VALIDATE, OV_OP_OVERLAY_NONPLANAR,
+                        OV_OP_CLIP_AREAS_NONPLANAR) &&
          params.request.FeatureType[0] == KN_OUTPUT_REGION && has_areas && params.rings_needed &&
          out.channels && !out.coverage && !out.database && !out.par && !params.has_part_classes &&
          words_of(params.selection).find("XDL") == std::string::npos;

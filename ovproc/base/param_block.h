@@ -232,7 +232,11 @@ struct OvParamBlock {
   }
   // Points are labels, written after the polygons that they lie in.
   bool has_labels() const { return code_is(OV_OP_LABEL_COVERAGE) || markers.points_after_areas; }
-  // The last step of a validation, which asks which areas hold each line.
+  // In a validation the first run asks which areas lie over each other, and the last step which
+  // areas hold each line.
+  bool checks_faces() const {
+    return code_is(OV_OP_VALIDATE) && !markers.checks_elements && request.RuleTypeCount > 0;
+  }
   bool checks_lines_in_areas() const { return request.ValidationMode == OV_STEP_LINES_IN_AREAS; }
 };
 

@@ -58,9 +58,13 @@ class BorderSweep {
 
 void BorderSweep::judge(Place& place) const {
   const uint32_t layers = everywhere_ | place.areas.layers();
-  const bool selected = ov_classify_eval_layers(work_.program, layers);
-  const bool is_updated = work_.params->markers.update_nonplanar && layers & ov_layer_bit(2);
-  place.kept = !selected ? 0 : is_updated ? ~ov_layer_bit(1) : ~0u;
+  const OvMarkers& markers = work_.params->markers;
+  if (!ov_classify_eval_layers(work_.program, layers))
+    place.kept = 0;
+  else if (markers.merges_area_errors)  // the found errors in the window, the known ones around it
+    place.kept = ov_layer_bit(layers & ov_layer_bit(3) ? 2 : 1);
+  else
+    place.kept = markers.update_nonplanar && layers & ov_layer_bit(2) ? ~ov_layer_bit(1) : ~0u;
 }
 
 void BorderSweep::run() {

@@ -151,6 +151,10 @@ void ov_classify_areas_integrated(OvWorkArea& work) {
         {.classify = between_unlike_areas<by_masks_with_right_features>, .takes_lines = false});
 }
 
+void ov_classify_areas_validated(OvWorkArea& work) {
+  sweep(work, {.classify = between_unlike_areas<by_masks_with_features>, .takes_lines = false});
+}
+
 void ov_classify_areas_depth(OvWorkArea& work) {
   sweep(work, {.classify = by_depth, .evaluates = false, .takes_lines = false});
 }

@@ -9,6 +9,7 @@
 void ov_classify_areas_depth(OvWorkArea& work);
 void ov_classify_areas_overlaid(OvWorkArea& work);
 void ov_classify_areas_integrated(OvWorkArea& work);
+void ov_classify_areas_validated(OvWorkArea& work);  // with the features of both sides
 
 // Lines. The tiled one sets tile marks in place of selected sides.
 void ov_classify_lines_features(OvWorkArea& work);

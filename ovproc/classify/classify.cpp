@@ -36,7 +36,9 @@ void classify_points_with_lines(OvWorkArea& work) {
 
 void classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (params.asked() == OvAsked::borders) return ov_classify_area_borders(work);
+  if (params.asked() == OvAsked::borders)
+    return params.checks_faces() ? ov_classify_areas_validated(work)
+                                 : ov_classify_area_borders(work);
   if (!params.markers.feature_overlay)
     return params.integrates() ? ov_classify_areas_integrated(work) : ov_classify_areas(work);
   if (params.markers.depth_count) return ov_classify_areas_depth(work);

@@ -56,7 +56,7 @@ void number_polygon(OvFeatureRecord& record, int32_t number, int32_t& last_featu
 bool is_selected(const OvFeatureRecord& record) {
   const OvParamBlock& params = *record.work.params;
   return (params.markers.checks_elements && ov_input_in_group(record)) ||
-         params.markers.matches_area_errors ||
+         (params.markers.matches_area_errors && record.feature != 0) ||
          static_cast<int32_t>(record.group) == params.request.ProcessorOption;
 }
 

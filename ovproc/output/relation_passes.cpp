@@ -61,8 +61,10 @@ class Pairs {
 
   // The set is gone afterwards.
   void write(OvRelatePass pass) {
-    for (OvTriple* pair = ov_tripleset_first(set_); pair; pair = ov_tripleset_next(pair))
+    for (OvTriple* pair = ov_tripleset_first(set_); pair; pair = ov_tripleset_next(pair)) {
+      KN_RecordPool_Count(work_.pools);
       ov_output_write_binrel(work_, static_cast<int32_t>(pass), pair->a, pair->b, pair->count);
+    }
     ov_tripleset_free(work_, set_);
   }
 

@@ -122,19 +122,36 @@ class Phase {
 
   // ---- The integration
 
-  // Every face lies right of some segment. The regions of errors are built only if their layer
-  // counts as many features.
+  // Every face lies right of some segment. Where areas and errors are built from their borders, a
+  // segment keeps on each side only what ends there.
   void check_faces() {
-    if (at_segments_.empty()) return;
+    const bool borders_alone = work_.params->asked() == OvAsked::borders;
+    if (!borders_alone && at_segments_.empty()) return;
     ov_each_class_record(work_, ov_walk_selected, [&](OvClassRecord& classes) {
-      offer_all(at_segments_, OV_AT_FACE, &classes.right);
-      for (const OvClassEntry* error = answer_.first; error; error = error->next) {
-        int32_t& highest = work_.params->layers[ov_key_layer(error->key) - 1].features;
-        highest = std::max(highest, ov_key_feature(error->key));
+      OvClassList right = errors_of_face(classes.right, borders_alone ? &classes.left : nullptr);
+      if (!borders_alone) {
+        ov_classlist_merge(pools_, classes.right, right);
+        return ov_classlist_clear(pools_, right);
       }
-      ov_classlist_merge(pools_, classes.right, answer_);
-      ov_classlist_clear(pools_, answer_);
+      OvClassList left = errors_of_face(classes.left, &classes.right);
+      ov_classlist_merge(pools_, classes.right, right);
+      ov_classlist_merge(pools_, classes.left, left);
+      ov_classlist_copy(pools_, classes.left, left);
+      ov_classlist_subtract(pools_, classes.left, classes.right);
+      ov_classlist_subtract(pools_, classes.right, left);
+      ov_classlist_clear(pools_, right);
+      ov_classlist_clear(pools_, left);
     });
+  }
+
+  // Regions are built only if their layer counts as many features.
+  OvClassList errors_of_face(OvClassList& areas, OvClassList* beyond) {
+    offer_all(at_segments_, OV_AT_FACE, &areas, beyond);
+    for (const OvClassEntry* error = answer_.first; error; error = error->next) {
+      int32_t& highest = work_.params->layers[ov_key_layer(error->key) - 1].features;
+      highest = std::max(highest, ov_key_feature(error->key));
+    }
+    return std::exchange(answer_, {});
   }
 
   // ---- Steps 1 and 2

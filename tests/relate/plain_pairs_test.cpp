@@ -237,8 +237,8 @@ std::size_t places_in_runs(const Relation& relation, const dense::Graph& data) {
   return all;
 }
 
-// Two equal areas far off need one, and then all others come along.
-TEST(PlainPairsSearch, FindsWhatAdjoinsInAHeapWithoutARun) {
+// Two equal areas far off need one. They adjoin only where a third one runs through them.
+TEST(PlainPairsSearch, LeavesOfAHeapOnlyEqualAreasToARunForWhatAdjoins) {
   Heaps heaps;
   dense::Graph data{.layers = {{KN_CLASS_AREAS}, {KN_CLASS_AREAS}}, .tolerance = 1e-6};
   for (int i = 0; i < 60; ++i)
@@ -248,7 +248,12 @@ TEST(PlainPairsSearch, FindsWhatAdjoinsInAHeapWithoutARun) {
   EXPECT_GT(adjoining.size(), 100u);
 
   for (dense::Layer& layer : data.layers) layer.shapes.push_back(box(1, 1, 3, 3));
-  EXPECT_EQ(places_in_runs(kAdjoins, data), 62u);
+  EXPECT_LE(places_in_runs(kAdjoins, data), 4u);
+  EXPECT_EQ(Session(data).relate(AA, kAdjoins), adjoining);
+
+  data.layers[1].shapes.push_back(box(2, 0, 5, 2));
+  EXPECT_LE(places_in_runs(kAdjoins, data), 5u);
+  adjoining.insert(adjoining.end(), {{1, 31, 2, 31}, {1, 31, 2, 32}});
   EXPECT_EQ(Session(data).relate(AA, kAdjoins), adjoining);
 }
 

@@ -1,7 +1,9 @@
 // How error features follow the data, what a validation refuses, and how it stops.
 
 #include <chrono>
+#include <cmath>
 #include <ctime>
+#include <numbers>
 #include <thread>
 
 #include "runtime/context.h"
@@ -65,6 +67,31 @@ TEST(Validate, NestedAreasTakeTimeForTheirErrorsAlone) {
   constexpr int kFew = 50;
   const double few = std::max(seconds(kFew), seconds(kFew));
   EXPECT_LT(std::min(seconds(2 * kFew), seconds(2 * kFew)), 8 * few);
+}
+
+// All outlines cut each other, and each error has a vertex at every cut along its own.
+TEST(Validate, DiscsOverEachOtherTakeTimeForTheOutlinesOfTheirErrors) {
+  const auto seconds_for_a_word = [](int count) {
+    Scene scene;
+    for (int i = 0; i < count; ++i) {
+      constexpr int kCorners = 12;
+      std::vector<Vertex> disc;
+      for (int k = 0; k <= kCorners; ++k) {
+        const double angle = -2 * std::numbers::pi * (k % kCorners) / kCorners;
+        disc.push_back({40 + i * 7 % count * 12. / count + 20 * std::cos(angle),
+                        40 + i * 11 % count * 12. / count + 20 * std::sin(angle)});
+      }
+      scene.add(A, {Geometry::polygon, {disc}});
+    }
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
+    const auto taken = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+    std::size_t words = 0;
+    for (const auto& [id, error] : scene[kAreaErrors].features) words += error.shape.size();
+    return taken / static_cast<double>(words);
+  };
+  const double few = std::min(seconds_for_a_word(20), seconds_for_a_word(20));
+  EXPECT_LT(seconds_for_a_word(60), 2.5 * few);
 }
 
 // As when a new neighbour has drawn the features a few units of the grid aside.
