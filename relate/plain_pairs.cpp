@@ -62,7 +62,6 @@ constexpr Meaning kMeanings[] = {
 constexpr Meaning kOfLines[] = {
     {KN_OPTION_RELATE_OVERLAPS, 0, true},
     {KN_OPTION_RELATE_CROSSES, kCrossing, true},
-    {KN_OPTION_RELATE_EQUALS, 0, false, Meaning::a_in_b},
 };
 
 const Meaning* meaning_of(const KN_RelateCall& call) {
@@ -107,11 +106,12 @@ class Search {
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
+    const OvLooks& looks = outlines_.index.looks;
     if (2 * unclear * step > queried.size() && !is_crowded()) return false;
-    for (std::size_t i = 0; i < queried.size(); ++i)
+    for (std::size_t i = 0; i < queried.size() && looks.are_left(); ++i)
       if (i % step) relate_to_partners(queried[i]);
     open_surroundings();
-    if (!outlines_.index.looks.are_left()) return false;
+    if (!looks.are_left()) return false;
     result.related = std::move(related_);
     result.runs = KN_Relate_Share_Out(outlines_, inputs_, std::move(open_));
     return true;
@@ -170,6 +170,7 @@ class Search {
 
   void relate(int32_t a, int32_t b, std::span<const Near> near) {
     const Contact contact = contact_of(a, b, near);
+    if (!outlines_.index.looks.are_left()) return;  // nor is the contact known
     if (contact != kApart) outlines_.index.looks.allow(kVerticesPerPair);
     if (contact == kOpen) open_.push_back({a, b});
     if (meaning_.holds & contact) related_.push_back({a, b, 0, 0});
@@ -222,9 +223,9 @@ class Search {
     });
   }
 
-  // Whether one reaches out of the other, where the relation does not allow it.
+  // Whether one reaches out of the other, an area, where the relation does not allow it.
   bool cannot_hold(int32_t a, int32_t b) {
-    if (meaning_.lie == Meaning::anywhere) return false;
+    if (meaning_.lie == Meaning::anywhere || outlines_[b].kind != KN_FTYPE_AREA) return false;
     if (meaning_.lie == Meaning::each_in_other) return leaves(a, b) || leaves(b, a);
     return leaves(a, b) && (!inputs_.is_queried(b) || leaves(b, a));
   }
