@@ -46,6 +46,6 @@ bool KN_Input_Names_Lines(const OvParamBlock& params);
 bool KN_Input_Names_Outlines(const OvParamBlock& params);
 
 // Adds the record's points, each as a short upright segment with this list, or none, on both sides.
-// They are numbered on from the run's last point, unless it overlays points as features. 0,
-// OV_TOO_MANY_VERTICES, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
+// They are numbered on from the run's last point, unless it overlays points as features. Throws
+// OV_TOO_MANY_VERTICES, OV_X_OUT_OF_RANGE and OV_Y_OUT_OF_RANGE.
 void KN_Input_Add_Points(OvFeatureRecord& record, const OvClassList* sides);

@@ -49,7 +49,6 @@ struct KN_RelateInput {
   int64_t segments = 0;  // a point counts as one
 
   const KN_IdMap& features() const { return image->kind(kind).ids; }
-  bool has_records(KN_FTYPE table) const { return image->kind(table).geometry.records > 1; }
 
   // Gives visit(table, record) the geometry of a feature, which counts from 1.
   template <class Visit>

@@ -137,7 +137,7 @@ void KN_Input_Read_Shapefile_Areas(OvWorkArea& work, int32_t layer) {
                       .right_mask = ov_layer_bit(1),
                       .left = &plane.list,
                       .right = &plane.list};
-  shapes.each_shape([&]() {
+  shapes.each_shape([&] {
     if (shapes.is_filtered_out()) return;
     const OvKeyList feature(ov_input_feature_key(record));
     OvRingValues values{.sides = of_lines ? fence

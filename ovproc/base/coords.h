@@ -1,7 +1,6 @@
 #pragma once
 
 // Setting up a run's mapping between coordinates and the grid, and checking points against it.
-// Statuses are OvprocStatEnum codes, 0 for success.
 
 #include "ovproc/base/work_area.h"
 

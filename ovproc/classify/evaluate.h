@@ -48,7 +48,7 @@ bool ov_classify_selects_line_within(const OvSelection& selection, const OvSegme
 void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
                              OvClassRecord& classes);
 
-// Whether the program selects what belongs to these layers. Check first that it can:
-// that throws OV_DISSOLVE_POINT when it has statements that only segments can answer.
+// Whether the program selects what belongs to these layers. Check first that it can: the check
+// throws OV_DISSOLVE_POINT when it has statements that only segments can answer.
 void ov_classify_check_for_points(const OvStatement* program);
 bool ov_classify_eval_layers(const OvStatement* program, uint32_t layers);

@@ -198,7 +198,7 @@ void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
   layer.features += feature_shift(params);
   find_skipped_rings(record);
 
-  ov_input_each_record(record, [&]() {
+  ov_input_each_record(record, [&] {
     // Regions are built up to this count, and a feature without rings has taken a number too.
     layer.features = std::max(layer.features + 1, record.feature + feature_shift(params));
     if (feature != record.feature) segments = 0;

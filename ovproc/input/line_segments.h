@@ -24,10 +24,10 @@ struct OvLineValues {
   int32_t* segment_number = nullptr;  // the last number given to a segment of the feature
 };
 
-// Adds the segments of the record's points `first` to `last`; 0, OV_X_OUT_OF_RANGE or
-// OV_Y_OUT_OF_RANGE. Neighbours at one grid point make no segment, and their attributes go to the
-// vertex there. A line's first and last segment bring the values of its ends; an end that makes no
-// segment loses them.
+// Adds the segments of the record's points `first` to `last`. Neighbours at one grid point make no
+// segment, and their attributes go to the vertex there. A line's first and last segment bring the
+// values of its ends; an end that makes no segment loses them. Throws OV_X_OUT_OF_RANGE and
+// OV_Y_OUT_OF_RANGE.
 void ov_input_add_line(OvFeatureRecord& record, int32_t first, int32_t last,
                        const OvLineValues& values);
 

@@ -30,7 +30,7 @@ void read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
   constexpr OvRecordForm form = OvRecordForm::grid;
   OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   const OvMarkers& markers = work.params->markers;
-  ov_input_each_record(record, [&]() {
+  ov_input_each_record(record, [&] {
     if (single_only && record.vertex_count != 1) return;
     if (markers.checks_elements ? !ov_input_in_group(record) : !record.feature) return;
     ov_input_read_vertices(record);
@@ -59,7 +59,7 @@ void ov_input_read_line_points(OvWorkArea& work, int32_t layer) {
   OvFeatureRecord record = ov_input_open_layer(work, layer, form);
   double logged_weight = -1;
   int32_t logged_rank = 64;
-  ov_input_each_record(record, [&]() {
+  ov_input_each_record(record, [&] {
     if (record.vertex_count != 1) return;
     if (ov_logging(work)) {
       const double weight = ov_input_vertex_weight(record);

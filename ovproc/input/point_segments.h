@@ -23,6 +23,6 @@ struct OvPointValues {
 // What the record's layer and feature give to its points.
 OvPointValues ov_input_point_values(const OvFeatureRecord& record);
 
-// 0, OV_TOO_MANY_VERTICES, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE. Numbers of points run on over
-// all layers and over points outside the window.
+// Numbers of points run on over all layers and over points outside the window. Throws
+// OV_TOO_MANY_VERTICES, OV_X_OUT_OF_RANGE and OV_Y_OUT_OF_RANGE.
 void ov_input_add_points(OvFeatureRecord& record, const OvPointValues& values);

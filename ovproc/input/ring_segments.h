@@ -22,8 +22,8 @@ struct OvRingValues {
   int32_t rises_behind = 0, rises_before = 0;
 };
 
-// Adds the segments of the record's points from `first` up to `end`, the one behind the last; 0,
-// OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE. The ring is closed if its points are. Neighbours at one
-// grid point make no segment, and their attributes go to the vertex there.
+// Adds the segments of the record's points from `first` up to `end`, the one behind the last. The
+// ring is closed if its points are. Neighbours at one grid point make no segment, and their
+// attributes go to the vertex there. Throws OV_X_OUT_OF_RANGE and OV_Y_OUT_OF_RANGE.
 void ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
                        const OvRingValues& values);

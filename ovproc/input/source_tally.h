@@ -5,6 +5,6 @@
 #include "ovproc/base/work_area.h"
 
 // Counts a use of a record of the first layer's channel, and gives it its own number if it had
-// none. The record is the channel cache's current one afterwards. 0, OV_CHANNEL_RECORD,
+// none. The record is the channel cache's current one afterwards. Throws OV_CHANNEL_RECORD,
 // OV_NO_SUCH_RECORD or a channel's status.
 void ov_output_tally_source_record(OvWorkArea& work, int32_t record);

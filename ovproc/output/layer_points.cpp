@@ -14,7 +14,7 @@ namespace {
 void load_channel(OvWorkArea& work, int32_t layer) {
   constexpr OvRecordForm form = OvRecordForm::coordinates;
   OvFeatureRecord record = ov_input_open_layer(work, layer, form);
-  ov_input_each_record(record, [&]() {
+  ov_input_each_record(record, [&] {
     ov_input_read_vertices(record);
     for (std::size_t i = 0; i < record.points.size(); ++i)
       ov_output_add_layer_point(work, record.layer, record.feature, record.points[i],

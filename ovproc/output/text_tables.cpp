@@ -71,14 +71,16 @@ void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable
 }
 
 void ov_tables_close(OvWorkArea& work) {
-  int32_t status = 0;
+  OvAttempts closing;
   for (int32_t table = 0; table < kTextTables; ++table) {
     FILE* const file = std::exchange(ov_output_state(work).tables.files[table], nullptr);
     if (!file) continue;
     const bool failed = std::ferror(file);
-    if ((std::fclose(file) || failed) && !status) status = kTables[table].failure;
+    closing.take([&] {
+      if (std::fclose(file) || failed) throw kTables[table].failure;
+    });
   }
-  ov_check(status);
+  closing.conclude();
 }
 
 void ov_tables_put_in_place(OvWorkArea& work) {

@@ -1,7 +1,5 @@
 #include "ovproc/run/run.h"
 
-#include <initializer_list>
-
 #include "ovproc/base/exchange.h"
 #include "ovproc/classify/classify.h"
 #include "ovproc/crack/crack.h"
@@ -23,13 +21,7 @@ struct Run {
   int32_t track;  // 0: it has standard output and the engine log to itself
 };
 
-using Step = void (*)(Run& run);
-
-void in_order(Run& run, std::initializer_list<Step> steps) {
-  for (const Step step : steps) step(run);
-}
-
-void timed(Run& run, const char* clock, Step phase) {
+void timed(Run& run, const char* clock, void (*phase)(Run& run)) {
   ov_run_timed(run.work, clock, [&run, phase](OvWorkArea&) { phase(run); });
 }
 
@@ -263,8 +255,17 @@ void process(Run& run) {
   timed(run, "ov_input", read_input);
   if (ends_with_input(run.params)) return;
   // Without features there is no store; the results are there, and empty.
-  if (run.params.no_features) return in_order(run, {report_skipped_phases, write_results, finish});
-  in_order(run, {overlay, write_results, complete_coverage, print_store, build_regions, finish});
+  if (run.params.no_features) {
+    report_skipped_phases(run);
+    write_results(run);
+  } else {
+    overlay(run);
+    write_results(run);
+    complete_coverage(run);
+    print_store(run);
+    build_regions(run);
+  }
+  finish(run);
 }
 
 // ---- The start

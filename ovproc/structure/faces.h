@@ -11,5 +11,5 @@ inline bool ov_bounds_faces(const OvHalfSegment& half) {
 }
 
 // Fills OvWorkArea::polygons and the arcs of the selected segments, and numbers the nodes that are
-// not numbered yet. 0, OV_FACE_SIDES, or the status of the sink.
+// not numbered yet. Throws OV_FACE_SIDES.
 void ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node);
