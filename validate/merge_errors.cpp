@@ -1,13 +1,13 @@
 // Two runs and a walk. The merge run overlays lasting errors, found errors and the window, and its
 // records are all that the host shall have afterwards. But it keeps no feature apart from the
-// others of its error. So the identity run overlays the loaded features with those records, and
-// says which lies on which. The walk then gives each merged feature to the host.
+// others of its error. So identity runs overlay the loaded features with those records, and say
+// which lies on which. The walk then gives each merged feature to the host.
 
 #include "validate/merge_errors.h"
 
+#include <map>
 #include <span>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -15,6 +15,7 @@
 #include "request/segment_graph.h"
 #include "request/shape_changed.h"
 #include "runtime/channels.h"
+#include "runtime/lent_value.h"
 #include "tiling/base/pair_tests.h"
 #include "validate/find_errors.h"
 #include "writers/delete_features.h"
@@ -112,13 +113,10 @@ class Merge {
     channel_ = KN_ResultWriter_Open_Channel(*writer_, results_.records);
     stamp_loaded_errors();
     number_merged_records();
-    const auto open = kind_ == KN_FTYPE_AREA_ERROR ? leave_out_settled() : nullptr;
-    const auto identity = KN_Validate_Run(
-        row_.identity.name, row_.identity.setup,
-        {.images = {open ? open.get() : &known_}, .root = merged_->control.OutputRoot});
+    kind_ == KN_FTYPE_AREA_ERROR ? match_areas() : match(known_, merged_->control.OutputRoot);
+    std::ranges::sort(matches_);
+    matches_.erase(std::unique(matches_.begin(), matches_.end()), matches_.end());
     if (row_.merge.setup == KN_Setup::Validate_Area_Merge) find_collapsed_areas();
-    KN_Request_Load_Refs(*identity, results_.identity_refs);
-    match(*((*identity).*results_.table));
 
     KN_ResultWriter_Release_Feature(*writer_);
     kind_ == KN_FTYPE_LINE_ERROR ? write_chains() : write_records();
@@ -176,63 +174,85 @@ class Merge {
     KN_Write_Each_Record(*writer_, results_.records, number);
   }
 
-  // ---- Errors that need no identity run
+  // ---- Errors that had features
 
-  struct Counts {
-    KN_LoadedError* feature = nullptr;  // the last of them
-    int32_t features = 0, records = 0;
+  struct Known {
+    std::vector<KN_LoadedError*> features;
+    std::vector<int32_t> records;  // merged ones
   };
+  using KnownErrors = std::map<int32_t, Known>;  // by number
 
-  // Where hundreds of areas lie over each other, the identity run would take long. But most errors
-  // had no feature yet, or one that is as it was. So it sees the features that are answered here,
-  // and those merged records that keep a label.
-  KN_BlockPtr<KN_ClassImage> leave_out_settled() {
-    std::unordered_map<int32_t, Counts> known;
-    for (KN_LoadedError& error : errors_.loaded) {
-      Counts& counts = known[error.number];
-      counts.feature = &error;
-      ++counts.features;
-    }
-    for (const int32_t number : numbers_)
-      if (const auto found = known.find(number); found != known.end()) ++found->second.records;
-
-    const auto leave_out = [&](int32_t record, const KN_ResultHeader& header) {
-      if (const auto found = known.find(numbers_[record - 1]); found != known.end()) {
-        if (!is_unchanged(found->second, header)) return;
-        found->second.feature->stays = true;
-        found->second.records = 0;
-        numbers_[record - 1] = 0;
-      }
-      KN_Write_Read_Record(*writer_, channel_, record);
-      KN_Write_Mark_Record(*writer_, 0);
-    };
-    KN_Write_Each_Record(*writer_, results_.records, leave_out);
-    return image_of_errors(
-        [&](const KN_LoadedError& error) { return known[error.number].records; });
+  KnownErrors known_errors() {
+    KnownErrors known;
+    for (KN_LoadedError& error : errors_.loaded) known[error.number].features.push_back(&error);
+    for (std::size_t i = 0; i < numbers_.size(); ++i)
+      if (const auto found = known.find(numbers_[i]); found != known.end())
+        found->second.records.push_back(static_cast<int32_t>(i) + 1);
+    return known;
   }
 
-  bool is_unchanged(const Counts& counts, const KN_ResultHeader& header) {
-    if (counts.features != 1 || counts.records != 1) return false;
-    KN_ResultWriter_Assemble_Feature(*writer_, header);
-    KN_Validate_Make_Error(*writer_, KN_SHAPE_POLYGON);
-    const bool changed = KN_ResultWriter_Shape_Changed(
-        *writer_, *errors_.cls, counts.feature->records_before, known_, false);
-    KN_ResultWriter_Release_Feature(*writer_);
-    return !changed;
+  // A run cuts all that it reads with each other, and names all that lies on each piece. Where
+  // hundreds of errors lie over each other, that is far more than they are themselves. So each run
+  // gets a few errors, and none that is gone, new, or as it was.
+  void match_areas() {
+    KnownErrors open = known_errors();
+    std::erase_if(open, [this](const auto& error) {
+      return error.second.records.empty() || stays_unchanged(error.second);
+    });
+    auto next = open.cbegin();
+    match_few(next, open.cend());
+    // The host was promised the steps of one run.
+    const KN_LentValue quiet(validation_.context.progress.suppressed, true);
+    while (next != open.cend()) match_few(next, open.cend());
   }
 
-  template <class Takes>
-  KN_BlockPtr<KN_ClassImage> image_of_errors(Takes takes) const {
-    auto image = KN_New_Image(validation_.context);
+  // In a cache of their own, so that what the runs leave does not pile up.
+  void match_few(KnownErrors::const_iterator& next, KnownErrors::const_iterator end) {
+    constexpr int32_t kFew = 8;
+    constexpr char kRoot[] = "merged";
+    KN_Context& context = validation_.context;
+    const KN_OperationSlot slot(context, KN_ChannelCache_First_Free_Slot(context));
+    const auto image = KN_New_Image(context);
     KN_ClassImage_Open_Tables(*image, validation_.graph, kind_);
     KN_ClassImage_Finish_Tables(*image);
-    const KN_ImageTable& from = known_.kind(kind_).geometry;
-    KN_ImageTable& to = image->kind(kind_).geometry;
-    for (const KN_LoadedError& error : errors_.loaded)
-      for (int32_t i = 1; takes(error) && i <= error.records; ++i)
-        KN_Channel_Check(KN_Channel_Alias_Record(
-            *from.cache, from.channel, error.records_before + i, to.channel, ++to.records));
-    return image;
+    KN_ImageTable& features = image->kind(kind_).geometry;
+    const int32_t merged =
+        KN_Channel_Open(*context.channels.current, (std::string(kRoot) + results_.records).c_str());
+    if (merged < 0) throw KN_STATUS_CHANNEL_OPEN;
+    for (int32_t i = 0, records = 0; i < kFew && next != end; ++i, ++next) {
+      for (const KN_LoadedError* error : next->second.features)
+        for (int32_t k = 1; k <= error->records; ++k)
+          copy_record(known_.kind(kind_).geometry.channel, error->records_before + k,
+                      features.channel, ++features.records);
+      for (const int32_t record : next->second.records)
+        copy_record(channel_, record, merged, ++records);
+    }
+    match(*image, kRoot);
+  }
+
+  bool stays_unchanged(const Known& error) {
+    if (error.features.size() != 1 || error.records.size() != 1) return false;
+    const int32_t record = error.records.front();
+    KN_ResultWriter_Assemble_Feature(*writer_, KN_Write_Read_Record(*writer_, channel_, record));
+    KN_Validate_Make_Error(*writer_, KN_SHAPE_POLYGON);
+    KN_LoadedError& feature = *error.features.front();
+    feature.stays = !KN_ResultWriter_Shape_Changed(*writer_, *errors_.cls, feature.records_before,
+                                                   known_, false);
+    KN_ResultWriter_Release_Feature(*writer_);
+    if (feature.stays) numbers_[record - 1] = 0;
+    return feature.stays;
+  }
+
+  // From the cache of the validation to the one that is current.
+  void copy_record(int32_t from, int32_t record, int32_t to, int64_t copy) const {
+    KN_ChannelCache& source = *known_.kind(kind_).geometry.cache;
+    KN_ChannelCache& target = *validation_.context.channels.current;
+    int32_t words = 0;
+    KN_Channel_Check(KN_Channel_Seek_Record(source, from, record, words));
+    std::vector<int32_t> content(words);
+    KN_Channel_Check(KN_Channel_Read(source, 1, words, content.data()));
+    KN_Channel_Check(KN_Channel_Begin_Record(target, to, copy, words));
+    KN_Channel_Check(KN_Channel_Write(target, 1, words, content.data()));
   }
 
   int32_t error_number(int32_t record) const {
@@ -257,7 +277,11 @@ class Merge {
 
   // Many errors can lie on one element, so they are joined by their numbers. The references of the
   // loaded features come first.
-  void match(const KN_RefTable& references) {
+  void match(KN_ClassImage& features, const char* merged_root) {
+    const auto identity = KN_Validate_Run(row_.identity.name, row_.identity.setup,
+                                          {.images = {&features}, .root = merged_root});
+    KN_Request_Load_Refs(*identity, results_.identity_refs);
+    const KN_RefTable& references = *((*identity).*results_.table);
     std::vector<KN_LoadedError*> here;
     bool sorted = false;
     const KN_RefRecord* last = nullptr;
@@ -277,8 +301,6 @@ class Merge {
         matches_.emplace_back(ref->source, error);
       }
     }
-    std::ranges::sort(matches_);
-    matches_.erase(std::unique(matches_.begin(), matches_.end()), matches_.end());
   }
 
   // ---- Writing

@@ -61,8 +61,11 @@ struct Element {
   void report(const Rule& rule, const Member& m) const {
     report(KN_Validate_Error(rule.id, m.feature), m);
   }
+  OvTriple* pair(int32_t kind, int32_t first, int32_t second) const {
+    return ov_tripleset_find_or_insert(work, pairs, kind, first, second);
+  }
   void count(int32_t kind, int32_t first, int32_t second) const {
-    ++ov_tripleset_find_or_insert(work, pairs, kind, first, second)->count;
+    ++pair(kind, first, second)->count;
   }
 
   // Of a vertex in step 1: whether the same error runs along a segment here.
@@ -223,15 +226,34 @@ void seamless(const Element& at, const Rule& rule) {
     at.report(KN_Tuple{rule.id, rule.class1, 0, 0, 0}, (left ? at.a : at.b).front());
 }
 
-// Counts the element for each feature of class 1, and for each area of class 2 that has it too.
+// Counts the element for a pair if its area is among these. Both come in the order of the areas'
+// numbers, so that the search goes on where the last one has ended.
+bool count_if_there(OvTriple& pair, Members& areas) {
+  const auto found = std::ranges::find_if(
+      areas, [&](const Member& m) { return area(m) && ov_pair_key(m.number) >= pair.b; });
+  areas = Members(found, areas.end());
+  if (areas.empty() || ov_pair_key(areas.front().number) != pair.b) return false;
+  ++pair.count;
+  return true;
+}
+
+// Counts the element for each feature of class 1, and for each area of class 2 that has held it
+// everywhere so far. In a heap these soon are few, however many areas lie over the feature.
 template <Members Element::*held, Members Element::*holders>
 void count_holders(const Element& at, const Rule& rule) {
   for (const Member& m : at.*held) {
     if (!rule.matches1(*m.feature)) continue;
-    at.count(rule.id, ov_pair_key(m.number), m.number);
-    for (const Member& holder : at.*holders)
-      if (&holder != &m && area(holder) && rule.matches2(*holder.feature))
-        at.count(rule.id, ov_pair_key(m.number), ov_pair_key(holder.number));
+    const int32_t key = ov_pair_key(m.number);
+    KN_RuleHolders& known = at.checks.holders[int64_t{rule.id} << 32 | m.number];
+    if (!known.all) {
+      known.all = at.pair(rule.id, key, m.number);
+      for (const Member& holder : at.*holders)
+        if (&holder != &m && area(holder) && rule.matches2(*holder.feature))
+          known.holding.push_back(at.pair(rule.id, key, ov_pair_key(holder.number)));
+    }
+    ++known.all->count;
+    Members areas = at.*holders;
+    std::erase_if(known.holding, [&](OvTriple* pair) { return !count_if_there(*pair, areas); });
   }
 }
 

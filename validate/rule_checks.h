@@ -3,11 +3,13 @@
 // The checks of topology rules at the faces, segments and vertices of a run. Which lists the run
 // brings, and what becomes of the answer, stands in ovproc/validate/validate.h.
 
+#include <unordered_map>
 #include <vector>
 
 #include "glenvor/request.h"
 #include "ovproc/base/class_list.h"
 #include "ovproc/base/param_block.h"
+#include "ovproc/base/triple_set.h"
 #include "validate/rule_set.h"
 
 // A feature at an element.
@@ -22,10 +24,18 @@ struct KN_RuleMember {
   bool goes_on = false;  // at a face: the feature also lies beyond the segment
 };
 
+// Of a feature that a single area should hold: the pairs that count its elements.
+struct KN_RuleHolders {
+  OvTriple* all = nullptr;
+  std::vector<OvTriple*> holding{};  // of the areas that have had all of them
+};
+
 // The ValidationObject of a request.
 struct KN_RuleChecks {
   const KN_RuleSet& rules;
   KN_ClassImage& image;  // holds the features, and takes the errors
+
+  std::unordered_map<int64_t, KN_RuleHolders> holders{};  // by rule and feature, in 32 bits each
 
   // Kept between elements, so that a check allocates nothing.
   std::vector<KN_RuleMember> a{}, b{};

@@ -111,25 +111,47 @@ class Attempt {
     return KN_Buffer_Dissolve_Group(op_, context_, group, pieces);
   }
 
-  KN_KeptShapes green_part(const KN_Stretch& part, KN_BufferPieces pieces) {
-    KN_LineOutline outline = timed("rawgeneration", [&] { return draw(part); });
-    KN_KeptShapes polygons = timed("rawdissolve", [&] { return dissolve(part, outline, pieces); });
+  // Adds what of a part's buffer lies on the line's own side. False where the line has no two sides
+  // to tell apart.
+  bool split(const KN_LineOutline& outline, KN_KeptShapes& polygons, KN_KeptShapes& beside) {
     // The split would drop what lies beyond the edge of the span, away from the line.
-    if (!how_.splits || polygons.empty() || outline.drawn.crossed_edge) return polygons;
-    return timed("onesidedsplit", [&] {
-      return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons, tolerance());
-    });
+    if (polygons.empty() || outline.drawn.crossed_edge) {
+      std::ranges::copy(polygons, std::back_inserter(beside));
+      return true;
+    }
+    try {
+      KN_KeptShapes pieces = timed("onesidedsplit", [&] {
+        return KN_Buffer_OneSided_Split_Run(op_, context_, outline, polygons, tolerance());
+      });
+      std::ranges::move(pieces, std::back_inserter(beside));
+      return true;
+    } catch (const KN_STATUS status) {
+      if (status != KN_STATUS_SIDE_PIECES) throw;
+      return false;
+    }
+  }
+
+  // A one-sided buffer is cut back to its side only if that can be done for all parts.
+  KN_KeptShapes dissolve_parts(KN_BufferPieces pieces) {
+    KN_KeptShapes whole, beside;
+    bool splits = how_.splits;
+    for (const KN_Stretch& part : stretches_) {
+      KN_LineOutline outline = timed("rawgeneration", [&] { return draw(part); });
+      KN_KeptShapes polygons =
+          timed("rawdissolve", [&] { return dissolve(part, outline, pieces); });
+      splits = splits && split(outline, polygons, beside);
+      std::ranges::move(polygons, std::back_inserter(whole));
+    }
+    return splits ? std::move(beside) : std::move(whole);
   }
 
   // A part that is too small to leave anything does not cost the others their buffers.
   KN_KeptShapes green() {
     ++context_.buffer.stats.buffer_features;
     context_.buffer.stats.buffer_parts += KN_Shape_Read_Layout(line_.shape).parts;
-    if (stretches_.size() == 1) return green_part(stretches_[0], KN_BufferPieces::by_parts);
-    KN_KeptShapes group;
-    for (const KN_Stretch& part : stretches_)
-      std::ranges::move(green_part(part, KN_BufferPieces::whole), std::back_inserter(group));
-    group = KN_Buffer_Merge_Heap(op_, context_, std::move(group));
+    if (stretches_.size() == 1) return dissolve_parts(KN_BufferPieces::by_parts);
+    KN_KeptShapes group =
+        KN_Buffer_Merge_Heap(op_, context_, dissolve_parts(KN_BufferPieces::whole));
     return timed("groupdissolve", [&] {
       return KN_Buffer_Dissolve_Group(op_, context_, group, KN_BufferPieces::by_parts);
     });

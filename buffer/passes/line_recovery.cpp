@@ -89,7 +89,6 @@ class Recovery {
   }
 
   bool is_mendable() const {
-    if (status_.code == KN_STATUS_SIDE_PIECES) return how_.splits;
     return on_track_ ? std::ranges::count(kRetriedOnTracks, status_.code)
                      : KN_Buffer_Line_May_Recover(status_);
   }
@@ -99,10 +98,7 @@ class Recovery {
     if (on_track_)
       KN_Log_Print(KN_Log_Stream_If_Enabled(), "Recovery for feature/run %" PRId64 " Status %d\n",
                    line_.id, status_.code);
-    if (status_.code == KN_STATUS_SIDE_PIECES) {
-      take({});
-      how_.splits = false;
-    } else if (!how_.green && !run_.finishes_each()) {
+    if (!how_.green && !run_.finishes_each()) {
       how_.green = true;
     } else if (retries_.empty()) {
       return false;

@@ -135,13 +135,25 @@ TEST_F(LineBufferThreads, TheSplitFindsAWayOutOfAHook) {
     }
 }
 
-TEST_F(LineBufferThreads, ASplitThatLeavesOnlyAPocketIsNotTaken) {
-  add_line({{{50, 50}, {52.818, 53.04}, {42.247, 47.722}, {68.05, 48.141}, {72.802, 64.786}}});
-  for (const KN_OPTION end : {kRound, kFlat})
-    for (const bool tracks : {false, true}) {
-      ASSERT_EQ(buffer(10, 0.01, {kLeft, end, kAny, kAny, tracks}), KN_OK);
-      EXPECT_TRUE(covers(70.24, 61.03) && covers(60, 50));
-    }
+// The first would leave only a pocket. The second coils around its end, which has no way out.
+TEST_F(LineBufferThreads, ALineWithoutTwoSidesKeepsItsOutlineAsItWasDissolved) {
+  const std::pair<Part, Vertex> cases[] = {
+      {{{50, 50}, {52.818, 53.04}, {42.247, 47.722}, {68.05, 48.141}, {72.802, 64.786}},
+       {70.24, 61.03}},
+      {{{62, 50}, {62, 54}, {58, 54}, {58, 46}, {66, 46}, {66, 58}, {54, 58}, {54, 42}, {90, 42}},
+       {80, 47}}};
+  opened(lines);
+  for (const auto& [line, beside] : cases)
+    for (const KN_OPTION end : {kRound, kFlat})
+      for (const bool tracks : {false, true}) {
+        forget_lines();
+        add_line({line});
+        const int32_t& dissolves = inside().buffer.stats.buffer_dissolves;
+        const int32_t before = dissolves;
+        ASSERT_EQ(buffer(10, 0.01, {kLeft, end, kAny, kAny, tracks}), KN_OK);
+        EXPECT_TRUE(covers(60, 50) && covers(beside.x, beside.y));
+        EXPECT_LE(dissolves, before + 1);  // tracks count their own
+      }
 }
 
 // All that is nearer to the centre than 45 lies beside the arc, if only across the centre.

@@ -69,29 +69,63 @@ TEST(Validate, NestedAreasTakeTimeForTheirErrorsAlone) {
   EXPECT_LT(std::min(seconds(2 * kFew), seconds(2 * kFew)), 8 * few);
 }
 
-// All outlines cut each other, and each error has a vertex at every cut along its own.
-TEST(Validate, DiscsOverEachOtherTakeTimeForTheOutlinesOfTheirErrors) {
-  const auto seconds_for_a_word = [](int count) {
+// One of a heap of so many, which all cut each other.
+Shape disc(int i, int count, double moved = 0) {
+  constexpr int kCorners = 12;
+  std::vector<Vertex> ring;
+  for (int k = 0; k <= kCorners; ++k) {
+    const double angle = -2 * std::numbers::pi * (k % kCorners) / kCorners;
+    ring.push_back({40 + moved + i * 7 % count * 12. / count + 20 * std::cos(angle),
+                    40 + i * 11 % count * 12. / count + 20 * std::sin(angle)});
+  }
+  return {Geometry::polygon, {ring}};
+}
+
+// Hardly any area of a heap has another one over all of it.
+TEST(Validate, WhatHoldsAnAreaIsSoonToldInAHeap) {
+  const auto seconds = [](int count) {
     Scene scene;
     for (int i = 0; i < count; ++i) {
-      constexpr int kCorners = 12;
-      std::vector<Vertex> disc;
-      for (int k = 0; k <= kCorners; ++k) {
-        const double angle = -2 * std::numbers::pi * (k % kCorners) / kCorners;
-        disc.push_back({40 + i * 7 % count * 12. / count + 20 * std::cos(angle),
-                        40 + i * 11 % count * 12. / count + 20 * std::sin(angle)});
-      }
-      scene.add(A, {Geometry::polygon, {disc}});
+      scene.add(A, disc(i, count));
+      scene.add(B, disc(i, count, 0.4));
     }
+    scene.add(A, box(44, 44, 46, 46));
     const std::clock_t start = std::clock();
-    EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
-    const auto taken = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-    std::size_t words = 0;
-    for (const auto& [id, error] : scene[kAreaErrors].features) words += error.shape.size();
-    return taken / static_cast<double>(words);
+    EXPECT_EQ(scene.validate({rule(7, A, B)}), KN_OK);
+    EXPECT_EQ(std::ssize(scene[kAreaErrors].features), count);
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
   };
-  const double few = std::min(seconds_for_a_word(20), seconds_for_a_word(20));
-  EXPECT_LT(seconds_for_a_word(60), 2.5 * few);
+  const double few = std::max(seconds(25), seconds(25));
+  EXPECT_LT(std::min(seconds(50), seconds(50)), 12 * few);
+}
+
+// All outlines cut each other, and each error has a vertex at every cut along its own.
+TEST(Validate, DiscsOverEachOtherTakeTimeForTheOutlinesOfTheirErrors) {
+  struct Seconds {
+    double at_first, all_moved;  // for a word of the errors
+  };
+  const auto validate = [&](int count) {
+    Scene scene;
+    const auto seconds = [&] {
+      const std::clock_t start = std::clock();
+      EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
+      const auto taken = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+      std::size_t words = 0;
+      for (const auto& [id, error] : scene[kAreaErrors].features) words += error.shape.size();
+      return taken / static_cast<double>(words);
+    };
+    for (int i = 0; i < count; ++i) scene.add(A, disc(i, count));
+    const double at_first = seconds();
+    for (int i = 0; i < count; ++i) scene.move(A, i + 1, disc(i, count, 1 + i % 3 * .1));
+    scene.writes();
+    const Seconds taken{at_first, seconds()};
+    EXPECT_EQ(scene.writes(), std::string(count * (count + 1) / 2, '*'));
+    return taken;
+  };
+  const double few = std::min(validate(20).at_first, validate(20).at_first);
+  const Seconds many = validate(50);
+  EXPECT_LT(many.at_first, 2.5 * few);
+  EXPECT_LT(many.all_moved, 4 * few);
 }
 
 // As when a new neighbour has drawn the features a few units of the grid aside.
@@ -482,15 +516,23 @@ TEST(Validate, CanBeInterruptedButNotEnteredTwice) {
   EXPECT_FALSE(scene.has_open_classes());
 }
 
+// Also where many errors have changed, for which it makes further runs.
 TEST(Validate, AnnouncesItsSteps) {
-  static int32_t announced;
+  static std::vector<std::pair<int32_t, int32_t>> steps;  // done, of all
   Scene scene;
-  KN_Engine_Register_CB_Process_Steps_Completed(scene.context, [](void*, int32_t, int32_t total) {
-    announced = total;
-    return KN_OK;
-  });
-  EXPECT_EQ(scene.validate({rule(1, A), rule(16, A, P)}), KN_OK);
-  EXPECT_EQ(announced, 152);
+  for (int i = 0; i < 40; ++i) scene.add(A, box(i * 2, 0, i * 2 + 3, 10));
+  KN_Engine_Register_CB_Process_Steps_Completed(scene.context,
+                                                [](void*, int32_t done, int32_t total) {
+                                                  steps.emplace_back(done, total);
+                                                  return KN_OK;
+                                                });
+  for (const double width : {3, 4}) {
+    steps.clear();
+    for (int i = 0; i < 40; ++i) scene.move(A, i + 1, box(i * 2, 0, i * 2 + width, 10));
+    EXPECT_EQ(scene.validate({rule(3, A), rule(1, A), rule(16, A, P)}), KN_OK);
+    EXPECT_EQ(steps.back(), std::pair(152, 152));
+    EXPECT_TRUE(std::ranges::is_sorted(steps));
+  }
 }
 
 }  // namespace
