@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 namespace {
 
 // A run of its own takes as long as cutting a feature with some hundred others.
-constexpr std::size_t kInARun = 8;
+constexpr std::size_t kInARun = 16;
 
 void sort_out(std::vector<int32_t>& places) {
   std::ranges::sort(places);
@@ -15,35 +16,41 @@ void sort_out(std::vector<int32_t>& places) {
 
 class Sharing {
  public:
-  Sharing(KN_Outlines& outlines, const KN_RelateInputs& inputs, std::vector<KN_OpenPair> open)
-      : outlines_(outlines), inputs_(inputs), open_(std::move(open)), is_open_(inputs.count()) {
-    for (std::size_t i = open_.size(); i-- > 0;) open_.push_back({open_[i].b, open_[i].a});
-    std::ranges::sort(open_);
-    open_.erase(std::unique(open_.begin(), open_.end()), open_.end());
-    for (const KN_OpenPair& pair : open_) is_open_[pair.a] = true;
+  Sharing(KN_Outlines& outlines, const KN_RelateInputs& inputs,
+          const std::vector<KN_OpenPair>& open)
+      : outlines_(outlines),
+        inputs_(inputs),
+        partners_(inputs.count()),
+        last_count_(inputs.count()) {
+    for (const auto& [a, b] : open) {
+      partners_[a].push_back(b);
+      if (a != b) partners_[b].push_back(a);
+    }
   }
 
   // A run takes long where many features lie over each other in vain. So those that lie over most
   // are left to runs of their own, each with those that it must be related to.
   std::vector<std::vector<int32_t>> run() {
     std::vector<std::ptrdiff_t> crowds(inputs_.count());
-    for (int32_t place = 0; place < inputs_.count(); ++place)
-      if (is_open_[place]) crowds[place] = count_strangers(place, [](int32_t) { return true; });
+    for (int32_t place = 0; place < inputs_.count(); ++place) {
+      sort_out(partners_[place]);
+      if (is_open(place)) crowds[place] = count_strangers(place, [](int32_t) { return true; });
+    }
 
     std::vector<std::vector<int32_t>> runs(1);
     std::size_t apart = 0;
     for (int32_t place = 0; place < inputs_.count(); ++place) {
-      if (!is_open_[place]) continue;
+      if (!is_open(place)) continue;
       const auto is_before = [&](int32_t other) {
         return std::tuple(crowds[other], other) < std::tuple(crowds[place], place);
       };
-      const std::ptrdiff_t most = std::max<std::ptrdiff_t>(kMostStrangers, partners(place).size());
+      const std::ptrdiff_t most = std::max(kMostStrangers, std::ssize(partners_[place]));
       if (crowds[place] <= most || count_strangers(place, is_before) <= most) {
         runs[0].push_back(place);
         continue;
       }
       if (apart++ % kInARun == 0) runs.emplace_back();
-      for (const KN_OpenPair& pair : partners(place)) runs.back().push_back(pair.b);
+      runs.back().insert(runs.back().end(), partners_[place].begin(), partners_[place].end());
       runs.back().push_back(place);
     }
     add_smallest(0, inputs_.queried(), runs[0]);
@@ -53,23 +60,21 @@ class Sharing {
   }
 
  private:
-  std::span<const KN_OpenPair> partners(int32_t place) const {
-    return std::ranges::equal_range(open_, place, {}, &KN_OpenPair::a);
-  }
+  bool is_open(int32_t place) const { return !partners_[place].empty(); }
 
   // The open lines and areas near one that it need not be related to.
   template <class Counts>
   std::ptrdiff_t count_strangers(int32_t place, Counts counts) {
     if (outlines_[place].kind == KN_FTYPE_POINT) return 0;
-    near_.clear();
+    ++counts_;
+    std::ptrdiff_t near = 0;
     for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
       outlines_.index.each_near(part, [&](int32_t other) {
         const int32_t owner = outlines_.owner(other);
-        if (is_open_[owner] && outlines_[owner].kind != KN_FTYPE_POINT && counts(owner))
-          near_.push_back(owner);
+        if (is_open(owner) && outlines_[owner].kind != KN_FTYPE_POINT && counts(owner))
+          near += std::exchange(last_count_[owner], counts_) != counts_;
       });
-    sort_out(near_);
-    return std::ssize(near_) - std::ssize(partners(place));
+    return near - std::ssize(partners_[place]);
   }
 
   // A run reports its steps, and refuses a bad grid, only when it has something to do.
@@ -80,7 +85,7 @@ class Sharing {
       std::size_t vertices = 0;
       for (int32_t part = outlines_[place].first; part < outlines_[place].end; ++part)
         vertices += outlines_.index.vertices(part).size();
-      if (is_open_[place] || vertices == 0 || vertices >= fewest) continue;
+      if (is_open(place) || vertices == 0 || vertices >= fewest) continue;
       fewest = vertices;
       smallest = place;
     }
@@ -89,15 +94,15 @@ class Sharing {
 
   KN_Outlines& outlines_;
   const KN_RelateInputs& inputs_;
-  std::vector<KN_OpenPair> open_;  // each in both orders, ascending
-  std::vector<bool> is_open_;      // by place
-  std::vector<int32_t> near_;      // scratch
+  std::vector<std::vector<int32_t>> partners_;  // in open pairs, by place
+  std::vector<int32_t> last_count_;             // in which each place was counted
+  int32_t counts_ = 0;
 };
 
 }  // namespace
 
 std::vector<std::vector<int32_t>> KN_Relate_Share_Out(KN_Outlines& outlines,
                                                       const KN_RelateInputs& inputs,
-                                                      std::vector<KN_OpenPair> open) {
-  return Sharing(outlines, inputs, std::move(open)).run();
+                                                      const std::vector<KN_OpenPair>& open) {
+  return Sharing(outlines, inputs, open).run();
 }

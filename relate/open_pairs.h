@@ -2,22 +2,20 @@
 
 // Which pairs of features a relate leaves to runs, and how these share them.
 
-#include <compare>
+#include <cstddef>
 #include <vector>
 
 #include "relate/outlines.h"
 
 // So many features may lie over each other in a run without need.
-constexpr int32_t kMostStrangers = 50;
+constexpr std::ptrdiff_t kMostStrangers = 50;
 
 struct KN_OpenPair {
   int32_t a, b;  // places; a feature that is open by itself is its own partner
-
-  auto operator<=>(const KN_OpenPair&) const = default;
 };
 
 // The features of each run, by place. Every pair comes together in one of them. The first run also
 // has something of each input.
 std::vector<std::vector<int32_t>> KN_Relate_Share_Out(KN_Outlines& outlines,
                                                       const KN_RelateInputs& inputs,
-                                                      std::vector<KN_OpenPair> open);
+                                                      const std::vector<KN_OpenPair>& open);

@@ -14,10 +14,6 @@ constexpr int32_t kHeaderWords = 10;
 
 constexpr int32_t kVertexWords = sizeof(KN_ShapeVertex) / sizeof(int32_t);
 
-OvCoord between(const OvPoint& a, const OvPoint& b) {
-  return {static_cast<double>(b.x - a.x), static_cast<double>(b.y - a.y)};
-}
-
 double cross_of(const OvCoord& a, const OvCoord& b) {
   return a.x * b.y - a.y * b.x;
 }
@@ -48,6 +44,7 @@ KN_Outlines::KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& pa
   };
   read(inputs.first, extent);
   read(inputs.second, extent);
+  vertices_stay_.resize(first_vertices_.back());
   index.sort();
 }
 
@@ -83,83 +80,95 @@ void KN_Outlines::read_part(const KN_ImageTable& table, int32_t record, bool is_
   if (points_.size() == 1) points_.push_back(points_[0]);
   if (are_valid) index.add(points_);
   owners_.push_back(static_cast<int32_t>(outlines_.size()) - 1);
+  first_vertices_.push_back(first_vertices_.back() + points_.size());
 }
 
 // Looking through a few parts is faster than asking for those of one feature among all.
 template <class Visit>
-void KN_Outlines::each_part_near(int32_t feature, const OvWay& way, Visit visit) {
+void KN_Outlines::each_part_near(int32_t feature, const OvBox& ground, Visit visit) {
   constexpr int32_t kFewParts = 16;
   const KN_Outline& outline = outlines_[feature];
   if (outline.parts() <= kFewParts) {
     for (int32_t part = outline.first; part < outline.end; ++part) visit(part);
   } else {
-    index.each_near(way, [&](int32_t part) {
+    index.each_in(ground, [&](int32_t part) {
       if (owner(part) == feature) visit(part);
     });
   }
 }
 
+// Visits the ways that come near a place until one answers false; answers whether none did.
 template <class Visit>
-bool KN_Outlines::each_way_near(int32_t feature, const OvWay& way, Visit visit) {
+bool KN_Outlines::each_way_near(int32_t feature, const OvPoint& at, double distance, Visit visit) {
+  const OvBox ground = OvWay{at, at}.box().grown(std::llround(distance));
   bool all = true;
-  each_part_near(feature, way, [&](int32_t part) {
-    all = all && index.each_way_near(part, way, [&](int32_t number, const OvWay& other) {
-      return visit(part, number, other);
+  each_part_near(feature, ground, [&](int32_t part) {
+    all = all && index.each_way_in(part, ground, [&](int32_t, const OvWay& way) {
+      return !way.comes_near(at, distance) || visit(way);
     });
   });
   return all;
 }
 
 bool KN_Outlines::comes_near(int32_t feature, const OvPoint& at) {
-  return !each_way_near(feature, {at, at}, [&](int32_t, int32_t, const OvWay& way) {
-    return !way.comes_near(at, margin);
-  });
+  return !each_way_near(feature, at, margin, [](const OvWay&) { return false; });
 }
 
 int32_t KN_Outlines::turns_around(int32_t feature, const OvPoint& at) {
   int32_t turns = 0;
   if (outlines_[feature].kind == KN_FTYPE_AREA)
-    each_part_near(feature, {at, at}, [&](int32_t part) { turns += index.turns_around(part, at); });
+    each_part_near(feature, OvWay{at, at}.box(),
+                   [&](int32_t part) { turns += index.turns_around(part, at); });
   return turns;
 }
 
 bool KN_Outlines::stays(int32_t part) {
   const KN_FTYPE kind = outlines_[owner(part)].kind;
+  if (kind == KN_FTYPE_POINT) return true;
   const std::span<const OvPoint> vertices = index.vertices(part);
-  return kind == KN_FTYPE_POINT || std::ranges::any_of(vertices, [&](const OvPoint& at) {
-           return kind == KN_FTYPE_AREA ? stays_at(part, at)
-                                        : !ov_lies_near(at, vertices[0], vertices[0], margin);
-         });
+  for (int32_t i = 0; i < std::ssize(vertices); ++i)
+    if (kind == KN_FTYPE_AREA ? stays_at(part, i)
+                              : !ov_lies_near(vertices[i], vertices[0], vertices[0], margin))
+      return true;
+  return false;
 }
 
-// Two ways lead apart from the vertex, or only one does.
-bool KN_Outlines::stays_at(int32_t part, const OvPoint& vertex) {
-  const auto far_end = [&](const OvWay& way) { return way.from == vertex ? way.to : way.from; };
+bool KN_Outlines::stays_at(int32_t part, int32_t vertex) {
+  std::optional<bool>& stays = vertices_stay_[first_vertices_[part] + vertex];
+  if (!stays) stays = is_firm(owner(part), index.vertices(part)[vertex]);
+  return *stays;
+}
+
+// Whether all that comes near a vertex are its own two ways, which lead apart, or one that ends.
+bool KN_Outlines::is_firm(int32_t feature, const OvPoint& vertex) {
+  const auto lead = [&](const OvWay& way) {
+    return ov_from_to(vertex, way.from == vertex ? way.to : way.from);
+  };
   OvWay last{vertex, vertex};
   int32_t ways = 0;
-  const bool is_clear = each_way_near(owner(part), last, [&](int32_t, int32_t, const OvWay& way) {
-    if (way.from != vertex && way.to != vertex) return !way.comes_near(vertex, margin);
-    const OvPoint end = far_end(std::exchange(last, way));
-    return ++ways <= 2 && lead_apart(between(vertex, end), between(vertex, far_end(way)));
+  const bool is_clear = each_way_near(feature, vertex, margin, [&](const OvWay& way) {
+    const OvCoord other = lead(std::exchange(last, way));
+    return (way.from == vertex || way.to == vertex) && ++ways <= 2 && lead_apart(lead(way), other);
   });
-  if (!is_clear || outlines_[owner(part)].kind != KN_FTYPE_AREA) return is_clear;
-  const OvCoord way = between(vertex, far_end(last));
-  const double share = static_cast<double>(margin) / 2 / std::hypot(way.x, way.y);
-  return bounds_ground(owner(part), last, ov_point_along({vertex, far_end(last)}, share));
+  if (!is_clear || outlines_[feature].kind != KN_FTYPE_AREA) return is_clear;
+  const OvCoord way = lead(last);
+  const double share = static_cast<double>(margin) / 2 / std::max(std::abs(way.x), std::abs(way.y));
+  return bounds_ground(feature, last,
+                       ov_point_along(last, last.from == vertex ? share : 1 - share));
 }
 
+// The stretch of the way that lies near the other one must keep clear.
 bool KN_Outlines::stays_at(int32_t part, int32_t number, const OvWay& across) {
   const OvWay way = ov_way(index.vertices(part), number);
-  const OvCoord along = between(way.from, way.to), other = between(across.from, across.to);
-  const double reach =
-      static_cast<double>(margin) * std::hypot(other.x, other.y) / std::abs(cross_of(along, other));
-  const double share = ov_share_before_crossing(way, across);
-  const OvWay stretch{ov_point_along(way, share - reach), ov_point_along(way, share + reach)};
-  return each_way_near(owner(part), stretch,
-                       [&](int32_t k, int32_t i, const OvWay& next) {
-                         return (k == part && i == number) || ov_keep_apart(next, stretch, margin);
-                       }) &&
-         bounds_ground(owner(part), way, ov_point_along(way, share));
+  const OvCoord along = ov_from_to(way.from, way.to), other = ov_from_to(across.from, across.to);
+  const double sine = std::abs(cross_of(along, other)) /
+                      std::sqrt(ov_squared_distance(along, {}) * ov_squared_distance(other, {}));
+  const double reach = static_cast<double>(margin) / sine;
+  const OvPoint at = ov_point_along(way, ov_share_before_crossing(way, across));
+  int32_t ways = 0;
+  return each_way_near(owner(part), at, reach + static_cast<double>(margin),
+                       [&](const OvWay&) { return ++ways == 1; }) &&
+         bounds_ground(owner(part), way, at);
 }
 
 // Whether an area lies on one side of its outline. A place on the outline itself counts as west of

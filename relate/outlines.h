@@ -6,6 +6,7 @@
 // A run merges what comes close. So an outline surely stays where it is only while nothing else of
 // its feature is near.
 
+#include <optional>
 #include <vector>
 
 #include "host/shape_measures.h"
@@ -39,11 +40,11 @@ class KN_Outlines {
   int32_t turns_around(int32_t feature, const OvPoint& at);
   bool comes_near(int32_t feature, const OvPoint& at);
 
-  // Whether a run surely keeps some of a part, or its outline: at a vertex, or where the way of
-  // that number is crossed by another one.
+  // Whether a run surely keeps some of a part, or its outline: at the vertex of that number, or
+  // where the way of that number is crossed by another one.
   bool stays(int32_t part);
-  bool stays_at(int32_t part, const OvPoint& vertex);
-  bool stays_at(int32_t part, int32_t number, const OvWay& across);
+  bool stays_at(int32_t part, int32_t vertex);
+  bool stays_at(int32_t part, int32_t way, const OvWay& across);
 
   const int64_t margin;   // on the grid
   OvRingIndex index;      // of all parts
@@ -54,14 +55,17 @@ class KN_Outlines {
   void read_part(const KN_ImageTable& table, int32_t record, bool is_point, const OvBox& extent);
 
   template <class Visit>
-  void each_part_near(int32_t feature, const OvWay& way, Visit visit);
+  void each_part_near(int32_t feature, const OvBox& ground, Visit visit);
   template <class Visit>
-  bool each_way_near(int32_t feature, const OvWay& way, Visit visit);
+  bool each_way_near(int32_t feature, const OvPoint& at, double distance, Visit visit);
+  bool is_firm(int32_t feature, const OvPoint& vertex);
   bool bounds_ground(int32_t feature, const OvWay& way, const OvPoint& at);
 
   OvCoordConversion grid_;
   std::vector<KN_Outline> outlines_;
-  std::vector<int32_t> owners_;       // of the parts
-  std::vector<KN_ShapeVertex> read_;  // scratch
+  std::vector<int32_t> owners_;                     // of the parts
+  std::vector<std::size_t> first_vertices_{0};      // also of the part that would come next
+  std::vector<std::optional<bool>> vertices_stay_;  // once a neighbour has asked
+  std::vector<KN_ShapeVertex> read_;                // scratch
   std::vector<OvPoint> points_;
 };

@@ -104,12 +104,6 @@ KN_Links operator&(const KN_Links& a, const KN_Links& b) {
   return result;
 }
 
-const KN_Links& KN_RelateRecords::operator[](OvRelatePass pass) const {
-  static const KN_Links nothing;
-  const auto found = passes.find(pass);
-  return found != passes.end() ? found->second : nothing;
-}
-
 KN_RelateRecords KN_Relate_Read_Records(const KN_OverlayRequest& request,
                                         const KN_RelateLayers& layers) {
   const bool all_by_source = request.control.RelatePointMode == OV_POINTS_BY_SOURCE;

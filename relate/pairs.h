@@ -62,7 +62,7 @@ struct KN_RelateRecords {
   KN_Links full;    // of the run's counted pass: those where b has all that was counted of a
   KN_Links around;  // points with the areas around them
 
-  const KN_Links& operator[](OvRelatePass pass) const;
+  KN_Links& operator[](OvRelatePass pass) { return passes[pass]; }
 };
 
 // Throws as KN_Request_Read_Relations and KN_Request_Read_Point_Refs do.

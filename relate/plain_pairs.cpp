@@ -1,8 +1,6 @@
 #include "relate/plain_pairs.h"
 
 #include <algorithm>
-#include <array>
-#include <iterator>
 #include <numeric>
 #include <ranges>
 #include <span>
@@ -28,14 +26,13 @@ enum Contact {
 };
 constexpr int32_t kInteriors = kCrossing | kOverlap | kWithin | kAround;
 
-// For which contacts a relation holds; when kVertex is not among them, it takes more than a common
-// vertex to tell. Of DISJOINT the pairs that meet are asked for. Some relations depend on each
-// place where two features meet: those cross only if they do nothing else.
+// For which contacts a relation holds. Without kVertex among them, it takes more than a common
+// vertex to tell. Of DISJOINT the pairs that meet are asked for.
 struct Meaning {
   KN_OPTION relation;
   int32_t holds;
-  bool each_place_counts = false;
-  enum { anywhere, a_in_b, each_in_other } lie = anywhere;  // the features, where it holds
+  bool each_place_counts = false;  // where two features meet: these cross if they do nothing else
+  enum { anyhow, a_in_b, each_in_other } needs = anyhow;  // how the two lie where it holds
 };
 
 constexpr Meaning kMeanings[] = {
@@ -113,7 +110,7 @@ class Search {
     open_surroundings();
     if (!looks.are_left()) return false;
     result.related = std::move(related_);
-    result.runs = KN_Relate_Share_Out(outlines_, inputs_, std::move(open_));
+    result.runs = KN_Relate_Share_Out(outlines_, inputs_, open_);
     return true;
   }
 
@@ -182,6 +179,7 @@ class Search {
     return contact == kWithin ? kAround : contact == kAround ? kWithin : contact;
   }
 
+  // Where each place counts, an open one leaves the pair open; else one that is told is enough.
   Contact contact_of(int32_t a, int32_t b, std::span<const Near> near) {
     if (!stays_[a] || !stays_[b]) return kOpen;
     Contact last = kApart;
@@ -208,7 +206,7 @@ class Search {
           contact = kOpen;
           if (meet_plainly && outlines_.stays_at(a, i, other) && outlines_.stays_at(b, k, way))
             contact = kCrossing;
-          else if ((meaning_.holds & kVertex) && have_common_vertex(a, way, b, other))
+          else if ((meaning_.holds & kVertex) && have_common_vertex(a, i, b, k))
             contact = kVertex;
           return (contact == kOpen) != meaning_.each_place_counts;
         });
@@ -216,23 +214,26 @@ class Search {
     return saw_all || is_settled ? contact : kOpen;
   }
 
-  bool have_common_vertex(int32_t a, const OvWay& way, int32_t b, const OvWay& other) {
-    return std::ranges::any_of(std::array{way.from, way.to}, [&](const OvPoint& at) {
-      return (at == other.from || at == other.to) && outlines_.stays_at(a, at) &&
-             outlines_.stays_at(b, at);
-    });
+  // At an end of two ways.
+  bool have_common_vertex(int32_t a, int32_t way, int32_t b, int32_t other) {
+    for (const int32_t i : {way - 1, way})
+      for (const int32_t k : {other - 1, other})
+        if (outlines_.index.vertices(a)[i] == outlines_.index.vertices(b)[k] &&
+            outlines_.stays_at(a, i) && outlines_.stays_at(b, k))
+          return true;
+    return false;
   }
 
   // Whether one reaches out of the other, an area, where the relation does not allow it.
   bool cannot_hold(int32_t a, int32_t b) {
-    if (meaning_.lie == Meaning::anywhere || outlines_[b].kind != KN_FTYPE_AREA) return false;
-    if (meaning_.lie == Meaning::each_in_other) return leaves(a, b) || leaves(b, a);
+    if (meaning_.needs == Meaning::anyhow || outlines_[b].kind != KN_FTYPE_AREA) return false;
+    if (meaning_.needs == Meaning::each_in_other) return leaves(a, b) || leaves(b, a);
     return leaves(a, b) && (!inputs_.is_queried(b) || leaves(b, a));
   }
 
   // Equal areas have no vertex that is clear of the other one, be it inside or outside.
   bool leaves(int32_t feature, int32_t other) {
-    const bool must_equal = meaning_.lie == Meaning::each_in_other;
+    const bool must_equal = meaning_.needs == Meaning::each_in_other;
     return any_part(feature, [&](int32_t part) {
       return any_clear_vertex(part, other,
                               [&](bool is_inside) { return must_equal || !is_inside; });
@@ -257,7 +258,8 @@ class Search {
     const std::span<const OvPoint> vertices = outlines_.index.vertices(part);
     for (std::size_t i = 0; i < vertices.size(); i += 1 + vertices.size() / kMostTried) {
       const OvPoint& at = vertices[i];
-      if (outlines_.comes_near(other, at) || !outlines_.stays_at(part, at)) continue;
+      if (outlines_.comes_near(other, at) || !outlines_.stays_at(part, static_cast<int32_t>(i)))
+        continue;
       if (visit(outlines_.turns_around(other, at) != 0)) return true;
     }
     return false;

@@ -24,6 +24,7 @@
 #include <optional>
 #include <span>
 
+#include "host/progress.h"
 #include "relate/drop_outs.h"
 #include "relate/pairs.h"
 #include "relate/plain_pairs.h"
@@ -63,16 +64,17 @@ struct Findings {
 };
 
 // A run is asked only for relations that its pairing has, and makes only the passes that these
-// need. So whatever is left to a `default` below is the union of all that was found.
-KN_Links everything(const KN_RelateRecords& found) {
-  KN_Links all = found.around;
-  for (const auto& [pass, links] : found.passes) all = std::move(all) + links;
+// need. So whatever is left to a `default` below is the union of all that was found. Large sets are
+// moved out of the records, not copied.
+KN_Links everything(KN_RelateRecords& found) {
+  KN_Links all = std::move(found.around);
+  for (auto& [pass, links] : found.passes) all = std::move(all) + std::move(links);
   return all;
 }
 
 using enum OvRelatePass;
 
-Findings area_area(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings area_area(KN_RelateRecords& found, KN_OPTION relation) {
   switch (relation) {
     case kTouchesAlong:
       return {found[areas_across] - found[areas_same_side]};
@@ -92,7 +94,7 @@ Findings area_area(const KN_RelateRecords& found, KN_OPTION relation) {
   }
 }
 
-Findings line_area(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings line_area(KN_RelateRecords& found, KN_OPTION relation) {
   const KN_Links& inside = found[line_inside];
   switch (relation) {
     case kTouchesAlong:
@@ -112,7 +114,7 @@ Findings line_area(const KN_RelateRecords& found, KN_OPTION relation) {
   }
 }
 
-Findings point_area(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings point_area(KN_RelateRecords& found, KN_OPTION relation) {
   switch (relation) {
     case kTouchesAtPoints:
       return {.certain = found[point_on_outline], .denied = found.around};
@@ -127,12 +129,12 @@ Findings point_area(const KN_RelateRecords& found, KN_OPTION relation) {
 }
 
 // Unlike the points of a multipoint, each part of no length touches by itself.
-Findings line_points_area(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings line_points_area(KN_RelateRecords& found, KN_OPTION relation) {
   if (relation == kTouchesAtPoints) return {found[point_on_outline] - found.around};
   return point_area(found, relation);
 }
 
-Findings line_line(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings line_line(KN_RelateRecords& found, KN_OPTION relation) {
   switch (relation) {
     case kTouchesAtPoints:
       return {KN_Links(found[lines_at_end]).of_features() -
@@ -151,7 +153,7 @@ Findings line_line(const KN_RelateRecords& found, KN_OPTION relation) {
   }
 }
 
-Findings point_line(const KN_RelateRecords& found, KN_OPTION relation) {
+Findings point_line(KN_RelateRecords& found, KN_OPTION relation) {
   const KN_Links only_at_end = found[point_at_end] - found[point_inside_line];
   switch (relation) {
     case kTouchesAtPoints:
@@ -164,8 +166,9 @@ Findings point_line(const KN_RelateRecords& found, KN_OPTION relation) {
   }
 }
 
-Findings point_point(const KN_RelateRecords& found, KN_OPTION) {
-  return {.certain = found[features_coincide], .parts = found[points_coincide]};
+Findings point_point(KN_RelateRecords& found, KN_OPTION) {
+  return {.certain = std::move(found[features_coincide]),
+          .parts = std::move(found[points_coincide])};
 }
 
 // ---- The runs of a pairing
@@ -175,7 +178,7 @@ struct RunKind {
   KN_Setup setup;
   KN_Pairing pairing;
   KN_FTYPE tables[2];
-  Findings (*judge)(const KN_RelateRecords& found, KN_OPTION relation);
+  Findings (*judge)(KN_RelateRecords& found, KN_OPTION relation);
 };
 
 constexpr KN_FTYPE kAreas = KN_FTYPE_AREA, kLines = KN_FTYPE_LINE, kPoints = KN_FTYPE_POINT;
@@ -337,7 +340,9 @@ Findings run(const KN_RelateCall& call, const Turn& turn, const KN_RelateLayers&
     request->control.DistressHook = KN_Service_Chunk_Status;
   if (survivors) survivors->listen(*request, layers);
   KN_Check(KN_Request_Run_Relate(*request, turn.kind.pairing, relation));
-  Findings found = turn.kind.judge(KN_Relate_Read_Records(*request, layers), relation);
+  KN_RelateRecords records = KN_Relate_Read_Records(*request, layers);
+  KN_Interrupt_Poll(call.context(), &call.graph());  // which a short run does not
+  Findings found = turn.kind.judge(records, relation);
   if (turn.changes_sides) found = {found.certain.reversed(), found.parts.reversed()};
   return found;
 }
@@ -381,6 +386,7 @@ bool parts_suffice(const KN_RelateCall& call, const KN_RelateInputs& inputs, con
 KN_Links count_parts(const KN_RelateCall& call, const KN_RelateInputs& inputs,
                      const KN_Links& links) {
   std::vector<KN_Link> related;
+  related.reserve(links.size());
   for (auto link = links.begin(); link != links.end();) {
     const KN_Link pair{link->a, link->b, 0, 0};
     int32_t parts = 0;
@@ -412,9 +418,13 @@ KN_RelateAnswer KN_Relate_Decide(const KN_RelateCall& call, const KN_RelateInput
     }
   }
 
-  const KN_Links related =
-      std::move(found.certain).of_features() + count_parts(call, inputs, found.parts) -
-      std::move(found.denied).of_features() + KN_Links(std::move(plain.related));
+  // Millions of pairs take their time.
+  KN_Links related =
+      std::move(found.certain).of_features() + count_parts(call, inputs, found.parts);
+  KN_Interrupt_Poll(call.context(), &call.graph());
+  related = std::move(related) - std::move(found.denied).of_features() +
+            KN_Links(std::move(plain.related));
+  KN_Interrupt_Poll(call.context(), &call.graph());
   answer.pairs.reserve(related.size());
   const int32_t first_partner = call.pairing.of_one_kind() ? 0 : inputs.queried();
   for (const KN_Link& link : related)

@@ -49,31 +49,32 @@ bool OvRingIndex::comes_near_itself(int32_t ring, int32_t number) {
 }
 
 bool OvRingIndex::comes_near(int32_t ring, const OvPoint& at) {
-  return !each_way_in(ring, OvWay{at, at}.box().grown(margin_), 0,
+  return !each_way_in(ring, OvWay{at, at}.box().grown(margin_),
                       [&](int32_t, const OvWay& way) { return !way.comes_near(at, margin_); });
 }
 
 bool OvRingIndex::comes_near(int32_t ring, const OvBox& box) {
-  return !each_way_in(ring, box.grown(margin_), 0, [&](int32_t, const OvWay& way) {
+  return !each_way_in(ring, box.grown(margin_), [&](int32_t, const OvWay& way) {
     return !OvCorridor(way, margin_).meets(box);
   });
 }
 
 int32_t OvRingIndex::turns_around(int32_t number, const OvPoint& at) {
-  int32_t turns = 0;
-  if (!box(number).holds(at)) return turns;
-  const std::span<const OvPoint> ring = vertices(number);
+  const auto& [ring, stretches] = rings_[number];
+  int32_t turns = 0, seen = 0;
+  if (!stretches.front().box.holds(at)) return turns;
   const auto follow = [&](const OvNode& stretch) {
-    looks.take(stretch.last - stretch.first);
+    seen += stretch.last - stretch.first;
     for (int32_t i = stretch.first + 1; i <= stretch.last; ++i)
       turns += ov_turns_of(at, ring[i - 1], ring[i]);
     return true;
   };
   const auto pass = [&](const OvNode& stretch) {
-    looks.take();
+    ++seen;
     if (at.x > stretch.box.xmax) turns += ov_passes(at, ring[stretch.first], ring[stretch.last]);
     return true;
   };
-  ov_walk(rings_[number].stretches, OvWay{at, at}.box(), follow, pass);
+  ov_walk(stretches, OvWay{at, at}.box(), follow, pass);
+  looks.take(seen);
   return turns;
 }

@@ -80,6 +80,15 @@ class OvRingIndex {
     each_in(OvCorridor(way, 0), visit);
   }
 
+  // Visits the rings whose boxes, with the margin, meet a box or corridor.
+  template <class Reach, class Visit>
+  void each_in(const Reach& reach, Visit visit) {
+    looks.take(tree_.each_in(reach, [&](const auto& item) {
+      visit(item.number);
+      return looks.are_left();
+    }));
+  }
+
   // Visits each two rings whose boxes come near each other.
   template <class Visit>
   void each_two_near(Visit visit) {
@@ -101,7 +110,26 @@ class OvRingIndex {
   // answers whether none did.
   template <class Visit>
   bool each_way_near(int32_t ring, const OvWay& way, Visit visit) {
-    return each_way_in(ring, OvCorridor(way, margin_), 0, visit);
+    return each_way_in(ring, OvCorridor(way, margin_), visit);
+  }
+
+  // The same for those that meet a box or corridor, behind the one of a number.
+  template <class Reach, class Visit>
+  bool each_way_in(int32_t ring, const Reach& reach, Visit visit, int32_t behind = 0) {
+    const std::span<const OvPoint> points = vertices(ring);
+    int64_t seen = 0;
+    const auto visit_each = [&](const OvNode& stretch) {
+      seen += stretch.last - stretch.first;
+      for (int32_t i = std::max(stretch.first, behind) + 1; i <= stretch.last; ++i) {
+        const OvWay way = ov_way(points, i);
+        if (reach.meets(way.box()) && !visit(i, way)) return false;
+      }
+      return looks.are_left();
+    };
+    const bool all =
+        ov_walk(rings_[ring].stretches, reach, visit_each, [&](const OvNode&) { return ++seen; });
+    looks.take(seen);
+    return all;
   }
 
   // The same for the ways of two rings, or each two ways of one. Rings with long ways that all meet
@@ -110,12 +138,12 @@ class OvRingIndex {
   bool each_near_pair(int32_t a, int32_t b, Visit visit) {
     const auto ways = static_cast<int64_t>(vertices(a).size() + vertices(b).size());
     const int64_t least = looks.left() - OvLooks::kPerVertex / 2 * ways;
-    return each_way_in(a, box(b), 0, [&](int32_t i, const OvWay& way) {
+    return each_way_in(a, box(b), [&](int32_t i, const OvWay& way) {
       const auto visit_both = [&](int32_t k, const OvWay& other) {
         looks.take(OvLooks::kOfTwoWays);
         return looks.left() >= least && visit(i, way, k, other);
       };
-      return each_way_in(b, OvCorridor(way, margin_), a == b ? i : 0, visit_both);
+      return each_way_in(b, OvCorridor(way, margin_), visit_both, a == b ? i : 0);
     });
   }
 
@@ -138,33 +166,6 @@ class OvRingIndex {
     std::span<const OvPoint> vertices;
     std::span<const OvNode> stretches;
   };
-
-  template <class Reach, class Visit>
-  void each_in(const Reach& reach, Visit visit) {
-    looks.take(tree_.each_in(reach, [&](const auto& item) {
-      visit(item.number);
-      return looks.are_left();
-    }));
-  }
-
-  // Of the ways behind the one of that number.
-  template <class Reach, class Visit>
-  bool each_way_in(int32_t ring, const Reach& reach, int32_t behind, Visit visit) {
-    const std::span<const OvPoint> points = vertices(ring);
-    int64_t passed = 0;
-    const auto visit_each = [&](const OvNode& stretch) {
-      looks.take(std::exchange(passed, 0) + stretch.last - stretch.first);
-      for (int32_t i = std::max(stretch.first, behind) + 1; i <= stretch.last; ++i) {
-        const OvWay way = ov_way(points, i);
-        if (reach.meets(way.box()) && !visit(i, way)) return false;
-      }
-      return looks.are_left();
-    };
-    const bool all =
-        ov_walk(rings_[ring].stretches, reach, visit_each, [&](const OvNode&) { return ++passed; });
-    looks.take(passed);
-    return all;
-  }
 
   const int64_t margin_;
   std::vector<Ring> rings_;

@@ -54,8 +54,10 @@ class Pairs {
   OvTriple& add(OvClassKey a, OvClassKey b) {
     const uint32_t hash = (uint32_t(a) * 0x9E3779B1u + uint32_t(b)) * 0x85EBCA6Bu;
     OvTriple*& pair = recent_[uint64_t{hash} * recent_.size() >> 32];
-    if (!pair || pair->a != a || pair->b != b)
+    if (!pair || pair->a != a || pair->b != b) {
+      KN_RecordPool_Count(work_.pools);
       pair = ov_tripleset_find_or_insert(work_, set_, 0, a, b);
+    }
     return *pair;
   }
 
@@ -295,9 +297,10 @@ bool ends_fit(OvClassKey a, OvClassKey b, Ends ends) {
 
 enum class Order { plain, partner_first };
 
+// Vertices that follow each other mostly have the same features, and so the same pairs.
 template <Partners partners, Ends ends = Ends::any, Order order = Order::plain>
 void over_vertices(OvWorkArea& work, Pairs& pairs) {
-  Keys keys;
+  Keys keys, last;
   const auto visit = [&](const OvVertex& vertex, OvHalves halves) {
     if (!vertex.classes || vertex.classes->first == vertex.classes->last) return;
     keys.clear();
@@ -305,6 +308,8 @@ void over_vertices(OvWorkArea& work, Pairs& pairs) {
       if (ends != Ends::none || (key > 0 && passes_through(vertex, halves, key)))
         keys.push_back(key);
     });
+    if (keys == last) return;
+    last = keys;
     for (const OvClassKey a : keys) {
       if (!in_first_layer(a)) continue;
       for (const OvClassKey b : keys) {

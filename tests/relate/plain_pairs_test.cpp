@@ -6,6 +6,7 @@
 #include <numbers>
 #include <random>
 
+#include "relate/rules.h"
 #include "runtime/poll_interval.h"
 #include "tests/relate/relate_fixture.h"
 #include "tests/support/heaps.h"
@@ -173,6 +174,21 @@ TEST(PlainPairsSearch, LeavesMalformedAreasForARunToRefuse) {
   EXPECT_EQ(session.call(AA, kIntersects), (KN_Status{KN_KIND_PROCESSOR, OV_RECORD_SHORT}));
 }
 
+// How often the host is asked whether to go on.
+template <class Work>
+int questions_during(Session& session, Work work) {
+  static int questions;
+  KN_Engine_Register_CB_Interrupt_Call(session.context, [](auto...) {
+    ++questions;
+    return KN_OK;
+  });
+  questions = 0;
+  const int64_t interval = std::exchange(KN_PollInterval, -1);
+  work();
+  KN_PollInterval = interval;
+  return questions;
+}
+
 struct Found {
   KN_PlainPairs pairs;
   int questions;  // to the host, after it has read
@@ -180,19 +196,13 @@ struct Found {
 
 Found search(const KN_RelatePairing& pairing, const Relation& relation, const dense::Graph& data) {
   Session session(data);
-  static int questions;
-  KN_Engine_Register_CB_Interrupt_Call(session.context, [](auto...) {
-    ++questions;
-    return KN_OK;
-  });
   const KN_OperationSlot slot(session.inside());
   const KN_RelateCall call{pairing, *session.queried, nullptr, relation};
   const KN_RelateInputs inputs = KN_Relate_Fetch_Input(call);
-  questions = 0;
-  const int64_t interval = std::exchange(KN_PollInterval, -1);
-  const KN_PlainPairs pairs = KN_Relate_Plain_Pairs(call, inputs);
-  KN_PollInterval = interval;
-  return {pairs, questions};
+  Found found;
+  found.questions =
+      questions_during(session, [&] { found.pairs = KN_Relate_Plain_Pairs(call, inputs); });
+  return found;
 }
 
 Shape against_the_clock(Shape shape) {
@@ -229,6 +239,25 @@ TEST(PlainPairsSearch, LeavesHeapsToNoRun) {
   Tuples touching;
   for (int32_t i = 1; i <= kCount; ++i) touching.push_back({1, i, 2, i});
   EXPECT_EQ(Session(crowded).relate(AA, kTouches), touching);
+}
+
+TEST(PlainPairsSearch, LeavesManyShortRunsThatAskWhetherToGoOn) {
+  dense::Graph nested{{{KN_CLASS_LINES}, {KN_CLASS_AREAS}}};
+  for (int i = 0; i < 300; ++i) {
+    const Shape area = box(1 + i * .1, 1 + i * .1, 99 - i * .1, 99 - i * .1);
+    nested.layers[0].shapes.push_back(line(area.parts[0]));
+    nested.layers[1].shapes.push_back(area);
+  }
+  const Found found = search(kLineArea, kTouchesAlong, nested);
+  EXPECT_GT(found.pairs.runs.size(), 10u);
+
+  Session session(nested);
+  const KN_OperationSlot slot(session.inside());
+  const KN_RelateCall call{kLineArea, *session.queried, nullptr, kTouchesAlong};
+  const KN_RelateInputs inputs = KN_Relate_Fetch_Input(call);
+  const int questions = questions_during(
+      session, [&] { EXPECT_EQ(KN_Relate_Decide(call, inputs).pairs.size(), 300u); });
+  EXPECT_GE(questions, found.questions + std::ssize(found.pairs.runs));
 }
 
 std::size_t places_in_runs(const Relation& relation, const dense::Graph& data) {
