@@ -231,7 +231,9 @@ KN_Status KN_Areas_Create_From_Areas(const KN_Mbr* area, KN_Class* areas, KN_OPT
     KN_Progress_Set_Steps(*cls.graph->context, cls.graph, kStepsFromAreas);
     const KN_Staging staging = creation.load(cls);
     KN_Progress_Steps_Completed(*cls.graph->context, 1);
-    KN_ResultWriter& writer = creation.run(KN_Setup::Areas_Self_Planar);
+    KN_ResultWriter& writer =
+        creation.run(kind == KN_OPTION_CREATE_ONE_AREA ? KN_Setup::Areas_Self_Alone
+                                                       : KN_Setup::Areas_Self_Planar);
     KN_Request_Load_Refs(creation.request(), KN_Refs::Overlay);
     KN_Request_Index_Polygon_Refs(creation.request());
 

@@ -256,6 +256,8 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{lines()}, kOne, OV_OP_COPY_LINES, kDefaultPreference};
     case Areas_Self_Planar:
       return {{areas()}, kOne, OV_OP_OVERLAY};
+    case Areas_Self_Alone:
+      return {{areas()}, kOne, OV_OP_OVERLAY_ALONE};
     case Areas_Self_NonPlanar:
       return {{areas()}, kOne, OV_OP_OVERLAY_NONPLANAR, kRegionsAlone};
     case Generate_Lines:
@@ -350,7 +352,7 @@ constexpr Setup setup_of(KN_Setup setup) {
     case Areas_Overlay_Planar_Chunked:
       return {{areas(), areas(2)}, Overlay::areas, OV_OP_OVERLAY, kZTolerance, {kChunk}};
     case Areas_Overlay_NonPlanar_Chunked:
-      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar, 0, {kTileRun}};
+      return {{areas(), areas(2)}, Overlay::areas, kAreasNonPlanar, kRegionsAlone, {kTileRun}};
     case Areas_Overlay_Planar_Tiled:
       return {{areas(), areas(2), areas(3)},
               Overlay::areas_in_tile,

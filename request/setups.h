@@ -49,6 +49,7 @@ enum class KN_Setup {
   Shape_Inner_Faces,      // L, earlier root with the faces; ProcessorOption: their group
   Copy_Lines,             // L
   Areas_Self_Planar,      // A
+  Areas_Self_Alone,       // A
   Areas_Self_NonPlanar,   // A
   Generate_Lines,         // A, of which only the extent counts
   Generate_Points,

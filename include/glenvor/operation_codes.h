@@ -7,8 +7,9 @@
 enum OvOpCode : int32_t {
   // Overlays. A planar one cuts all features at each other and names the sources of every piece; a
   // non-planar one keeps the pieces of each source together.
-  OV_OP_SELECT = 0,    // what the expression selects, judged by layer alone
-  OV_OP_OVERLAY = 17,  // areas or lines with areas
+  OV_OP_SELECT = 0,          // what the expression selects, judged by layer alone
+  OV_OP_OVERLAY = 17,        // areas or lines with areas
+  OV_OP_OVERLAY_ALONE = 65,  // of that, what one area covers alone
   OV_OP_OVERLAY_NONPLANAR = 18,
   OV_OP_CLIP_AREAS_NONPLANAR = 8,  // regions of the first layer only
   OV_OP_UPDATE_NONPLANAR = 33,     // the second layer replaces the first

@@ -3,6 +3,8 @@
 
 #include "ovproc/base/cover.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <utility>
 
@@ -48,19 +50,57 @@ Node* join(KN_PoolSet& pools, Node* a, Node* b) {
                           .halves = {a, b}});
 }
 
-// A tree in which an area counts that much more; the old one stays as it is.
-Node* with(KN_PoolSet& pools, Node* node, OvClassKey area, int32_t times) {
-  if (node && !spans(*node, area))
-    return join(pools, hold(node), with(pools, nullptr, area, times));
-  if (node && node->span > 1) {
-    Node* half = half_of(*node, area);
-    Node* other = node->halves[half == node->halves[0]];
-    return join(pools, with(pools, half, area, times), hold(other));
+// The halves of a group that spans a node, as far as they lie in the node. Half the group's keys
+// have that bit.
+using Halves = std::array<Node*, 2>;
+Halves halves_of(Node* node, uint32_t bit) {
+  if (!node) return {};
+  if (node->span > bit) return {node->halves[0], node->halves[1]};
+  return node->area & bit ? Halves{nullptr, node} : Halves{node, nullptr};
+}
+
+// The highest bit in which keys differ, of those of a node and of two areas; 0 for a single key.
+uint32_t highest_difference(const Node* node, OvClassKey first, OvClassKey last) {
+  uint32_t differing = first ^ last;
+  if (node) differing |= (node->area ^ first) | node->span / 2;
+  return std::bit_floor(differing);
+}
+
+// A tree in which areas count so much more; the old one stays as it is.
+Node* with(KN_PoolSet& pools, Node* node, std::span<const OvCoverChange> changes) {
+  if (changes.empty()) return hold(node);
+  const OvClassKey area = changes.front().area;
+  if (const uint32_t bit = highest_difference(node, area, changes.back().area)) {
+    const auto middle = std::ranges::partition_point(
+        changes, [bit](const OvCoverChange& change) { return !(change.area & bit); });
+    const auto [low, high] = halves_of(node, bit);
+    return join(pools, with(pools, low, {changes.begin(), middle}),
+                with(pools, high, {middle, changes.end()}));
   }
-  if (node) times += node->times;
+  int32_t times = node ? node->times : 0;
+  for (const OvCoverChange& change : changes) times += change.times;
   if (times == 0) return nullptr;
-  const uint32_t layer = ov_layer_bit(ov_key_layer(area));
-  return new_node(pools, {area, 1, layer, times, 1, {}});
+  return new_node(pools, {area, 1, ov_layer_bit(ov_key_layer(area)), times, 1, {}});
+}
+
+// What a tree has in these layers. They lie apart near its root.
+Node* within(KN_PoolSet& pools, Node* node, uint32_t layers) {
+  if (!node || !(node->layers & layers)) return nullptr;
+  if (!(node->layers & ~layers)) return hold(node);
+  return join(pools, within(pools, node->halves[0], layers),
+              within(pools, node->halves[1], layers));
+}
+
+// A tree with the areas of both: one of the two where that has them all.
+Node* unite(KN_PoolSet& pools, Node* a, Node* b) {
+  if (a == b || !a || !b) return hold(a ? a : b);
+  const uint32_t bit = highest_difference(a, b->area, b->area ^ b->span / 2);
+  if (!bit) return hold(a);
+  const Halves of_a = halves_of(a, bit), of_b = halves_of(b, bit);
+  const Halves united{unite(pools, of_a[0], of_b[0]), unite(pools, of_a[1], of_b[1])};
+  if (united != of_a && united != of_b) return join(pools, united[0], united[1]);
+  for (Node* half : united) release(pools, half);
+  return hold(united == of_a ? a : b);
 }
 
 // Passes over what both covers share.
@@ -96,8 +136,14 @@ OvCover::~OvCover() {
   release(*pools_, root_);
 }
 
-void OvCover::add(OvClassKey area, int32_t times) {
-  release(*pools_, std::exchange(root_, with(*pools_, root_, area, times)));
+void OvCover::add(std::span<const OvCoverChange> changes) {
+  release(*pools_, std::exchange(root_, with(*pools_, root_, changes)));
+}
+
+void OvCover::unite(const OvCover& other, uint32_t layers) {
+  Node* const added = within(*pools_, other.root_, layers);
+  release(*pools_, std::exchange(root_, ::unite(*pools_, root_, added)));
+  release(*pools_, added);
 }
 
 void OvCover::find_lone(uint32_t layers, const OvCover& other, uint32_t other_layers,

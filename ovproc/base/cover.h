@@ -5,6 +5,7 @@
 // ask for, however many areas there are.
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "ovproc/base/class_list.h"
@@ -19,6 +20,11 @@ struct OvCoverNode {
   OvCoverNode* halves[2];  // of a group
 };
 
+struct OvCoverChange {
+  OvClassKey area;
+  int32_t times;
+};
+
 class OvCover {
  public:
   explicit OvCover(KN_PoolSet& pools) : pools_(&pools) {}  // which must outlive it
@@ -27,10 +33,15 @@ class OvCover {
   ~OvCover();
 
   uint32_t layers() const { return root_ ? root_->layers : 0; }
+  bool is_one_area() const { return root_ && root_->span == 1; }
 
-  // Adds to how often an area covers the place. Where its outline crosses itself that can be a
-  // negative number, and the area covers the place all the same.
-  void add(OvClassKey area, int32_t times);
+  // Adds to how often areas cover the place, given in ascending order. Where an outline crosses
+  // itself that can be a negative number, and its area covers the place all the same.
+  void add(std::span<const OvCoverChange> changes);
+
+  // Adds the areas that another cover has in these layers. Afterwards it means nothing how often an
+  // area covers the place.
+  void unite(const OvCover& other, uint32_t layers);
 
   // Finds the areas of these layers that the other cover lacks, or has in none of its own layers,
   // in ascending order.

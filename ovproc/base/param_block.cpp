@@ -113,6 +113,7 @@ constexpr CodeRow kCodes[] = {
     {OV_OP_OVERLAY,
      {OV_OP_OVERLAY, {&M::feature_overlay}},
      {OV_OP_OVERLAY, {&M::names_all_sources, &M::names_areas_beside}}},
+    {OV_OP_OVERLAY_ALONE, {OV_OP_OVERLAY, {&M::feature_overlay, &M::covered_once}}},
     {OV_OP_OVERLAY_NONPLANAR,
      {OV_OP_OVERLAY_NONPLANAR, {&M::feature_overlay}},
      {OV_OP_OVERLAY_NONPLANAR, {&M::names_areas_beside}}},
@@ -414,17 +415,18 @@ OvAsked asked_of_areas(const OvParamBlock& params) {
                                       : OvAsked::everything;
 }
 
-// XDL joins areas of both layers. Part classes are told by whole rings alone.
+// Part classes are told by whole rings alone, and gaps only where lines close them.
 bool asks_for_borders(const OvParamBlock& params) {
   const OvOutputs& out = params.outputs;
   const bool has_areas = std::any_of(
       params.layers, params.layers + params.layer_count,
       [](const OvLayer& layer) { return layer.type == OvKind::area && !layer.has_outside(); });
-  return params.code_is(OV_OP_INTEGRATE, OV_OP_VALIDATE, OV_OP_OVERLAY_NONPLANAR,
-                        OV_OP_CLIP_AREAS_NONPLANAR) &&
-         params.request.FeatureType[0] == KN_OUTPUT_REGION && has_areas && params.rings_needed &&
-         out.channels && !out.coverage && !out.database && !out.par && !params.has_part_classes &&
-         words_of(params.selection).find("XDL") == std::string::npos;
+  const bool completes = params.code_is(OV_OP_AUTO_COMPLETE);
+  return (completes || params.code_is(OV_OP_INTEGRATE, OV_OP_VALIDATE, OV_OP_OVERLAY_NONPLANAR,
+                                      OV_OP_CLIP_AREAS_NONPLANAR)) &&
+         params.request.FeatureType[0] == KN_OUTPUT_REGION && has_areas &&
+         params.rings_wanted == completes && out.channels && !out.coverage && !out.database &&
+         !out.par && !params.has_part_classes;
 }
 
 }  // namespace

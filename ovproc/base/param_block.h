@@ -72,6 +72,7 @@ struct OvMarkers {
   bool merges_area_errors, merges_line_errors, merges_point_errors, merges_whole_area_errors;
   bool matches_area_errors, matches_line_errors, matches_point_errors;
   bool feature_overlay;
+  bool covered_once;  // only the ground that one area covers alone is selected
   bool point_overlay;
   bool depth_count;  // class records hold coverage counts in place of layer masks
   bool extra_merge_repel;

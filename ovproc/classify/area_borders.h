@@ -11,3 +11,7 @@
 // selected segment name the areas of which something is left only on its left side, and those of
 // which it is only on its right one.
 void ov_classify_area_borders(OvWorkArea& work);
+
+// The same for a run that merges areas, and so cannot tell before its polygons are there what they
+// consist of: of all areas that cover some of them. Does nothing in other runs.
+void ov_classify_merged_borders(OvWorkArea& work);

@@ -81,13 +81,6 @@ struct Classifier {
   bool keeps_kind = false;  // kinds tell which sides are selected
 };
 
-// Whether nothing but these two segments meets where the first ends, and the same lines run along
-// both.
-bool continues(const OvHalfSegment& half, const OvHalfSegment* previous) {
-  return previous && previous->vertex == half.vertex && half.vertex->uses == 2 &&
-         ov_classlist_equal(previous->segment()->classes->self, half.segment()->classes->self);
-}
-
 void follow(OvWorkArea& work, OvHalfSegment& half, const OvHalfSegment& previous) {
   OvSegmentRecord& segment = *half.segment();
   ov_store_join_class_record(work, &half, &previous);
@@ -114,7 +107,7 @@ void sweep(OvWorkArea& work, const Classifier& classifier) {
 
     OvSegmentRecord& segment = *half->segment();
     OvSegmentRecord& left = *ov_sweep_left(&sweep.enter(*half))->half->segment();
-    if (continues(*half, ended)) {
+    if (ov_continues(*half, ended)) {
       follow(work, *half, *ended);
       if (classifier.keeps_kind) segment.kind = ended->segment()->kind;
       const bool selected = segment.selected();

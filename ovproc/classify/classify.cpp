@@ -39,6 +39,7 @@ void classify_areas(OvWorkArea& work) {
   if (params.asked() == OvAsked::borders)
     return params.checks_faces() ? ov_classify_areas_validated(work)
                                  : ov_classify_area_borders(work);
+  if (params.markers.covered_once) return ov_classify_area_borders(work);
   if (!params.markers.feature_overlay)
     return params.integrates() ? ov_classify_areas_integrated(work) : ov_classify_areas(work);
   if (params.markers.depth_count) return ov_classify_areas_depth(work);

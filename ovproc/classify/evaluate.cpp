@@ -165,6 +165,11 @@ bool ov_classify_selects_line_within(const OvSelection& selection, const OvSegme
   return judge_line(selection, segment, layers, within).sides != kNone;
 }
 
+bool ov_classify_dissolves(const OvSelection& selection, uint32_t left, uint32_t right,
+                           uint32_t layers) {
+  return judge(selection, {left, right, layers, layers}).dissolved;
+}
+
 void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
                              OvClassRecord& classes) {
   uint32_t stripped = 0;

@@ -44,6 +44,10 @@ void ov_classify_eval_line_tiled(const OvSelection& selection, OvSegmentRecord& 
 bool ov_classify_selects_line_within(const OvSelection& selection, const OvSegmentRecord& segment,
                                      uint32_t within);
 
+// Whether a segment that belongs to `layers` dissolves, given those that cover its sides.
+bool ov_classify_dissolves(const OvSelection& selection, uint32_t left, uint32_t right,
+                           uint32_t layers);
+
 // Removes the features of dissolved layers from the sides of a segment inside the selection.
 void ov_classify_strip_lists(KN_PoolSet& pools, const OvSelection& selection,
                              OvClassRecord& classes);

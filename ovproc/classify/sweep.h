@@ -50,11 +50,17 @@ inline const OvSweepNode& OvSweep::enter(OvHalfSegment& half) {
   if (!node) node = ov_sweep_insert(work_, list_, &half, entered_);
   entered_ = node;
   half.segment()->sweep = node;
-  half.segment()->arc = nullptr;
   return *node;
 }
 
 inline void OvSweep::leave(OvHalfSegment& half) {
   if (ended_) remove(ended_);
   ended_ = std::exchange(half.segment()->sweep, nullptr);
+}
+
+// Whether nothing but these two segments meets where the one before has ended, and the same lines
+// run along both. It is null where the walk has met no end since.
+inline bool ov_continues(const OvHalfSegment& half, const OvHalfSegment* ended) {
+  return ended && ended->vertex == half.vertex && half.vertex->uses == 2 &&
+         ov_classlist_equal(ended->segment()->classes->self, half.segment()->classes->self);
 }

@@ -40,8 +40,7 @@ void OvAreaSources::examine(std::span<const OvRing> rings, int32_t polygon, bool
   last_inside_ = nullptr;
   last_boundary_ = nullptr;
   is_covered_ = without_area_ = along_line_ = on_wrong_side_ = false;
-  const bool has_sources = !plan_.region_mode && !plan_.region_borders &&
-                           !(is_outside && ov_outside_is_polygon(params_));
+  const bool has_sources = !plan_.region_mode && !(is_outside && ov_outside_is_polygon(params_));
   // Only then are the class records read, which lie elsewhere in memory.
   const bool judges_boundary = plan_.arc_references && (plan_.one_sided || plan_.area_source_check);
   for (const OvRing& ring : rings) {
@@ -70,8 +69,13 @@ void OvAreaSources::look_along(const OvClassList& boundary, bool backwards) {
   last_boundary_ = &boundary;
 }
 
-// Segments dissolved inside the polygon hang on those to their left.
+// Segments dissolved inside the polygon hang on those to their left. Where only borders are told,
+// the lists do not say what covers it, but the segment's kind has said that something does.
 void OvAreaSources::look_inside(const OvSegmentRecord& segment) {
+  if (plan_.region_borders) {
+    is_covered_ = true;
+    return;
+  }
   for (const OvSegmentRecord* piece = &segment; piece; piece = piece->pieces) {
     if (piece->classes == last_inside_) continue;
     last_inside_ = piece->classes;

@@ -30,8 +30,12 @@ class OvRegionBorders {
     int32_t feature;
   };
 
-  void note(const OvClassList& ending, int32_t polygon, const OvHalfSegment& first,
-            int32_t segments);
+  // Hands out the stretches of a ring, each with the areas that end all along it.
+  template <class Visit>
+  void for_each_stretch(const OvRing& ring, Visit visit) const;
+  template <class Visit>
+  void for_each_feature(const OvClassList& areas, Visit visit) const;
+  std::vector<Stretch> outlines() const;
   bool is_polygon(const Region& region) const;
   int32_t features_before(int32_t layer) const;
   void write_reference(int32_t feature, int32_t polygon);
@@ -39,5 +43,4 @@ class OvRegionBorders {
   OvWorkArea& work_;
   std::vector<int32_t> segments_;  // around each polygon
   std::vector<Region> regions_;    // of all features, numbered on from layer to layer
-  std::vector<Stretch> stretches_;
 };

@@ -142,6 +142,31 @@ TEST_F(AreaSplitTest, CompletesAroundAreasThatLieOverEachOther) {
                 "3 C (11 11, 11 13, 13 13, 13 11)", "4  (12 20, 12 25, 18 25, 18 20, 15 20)"}));
 }
 
+// All around the court lie other areas than the one that covers it, and a line runs along one.
+TEST_F(AreaSplitTest, GroundInsideAnAreaIsNoGapWhateverSurroundsIt) {
+  add(parcels, "A", Geometry::polygon, {box(10, 10, 60, 60)});
+  for (const Part& wing :
+       {box(20, 20, 50, 30), box(20, 40, 50, 50), box(20, 25, 30, 45), box(40, 25, 50, 45)})
+    add(parcels, "W", Geometry::polygon, {wing});
+  add(cuts, "X", Geometry::polyline, {{{30, 32}, {30, 38}}});
+  open();
+  for (const auto complete : {KN_Areas_Auto_Complete, KN_Areas_Split_And_Auto_Complete}) {
+    ASSERT_EQ(complete(nullptr, areas, lines), KN_OK);
+    EXPECT_EQ(parcels.features.size(), 5u);
+  }
+}
+
+TEST_F(AreaSplitTest, HolesBesideEachOtherAreGapsOfTheirOwn) {
+  add(parcels, "A", Geometry::polygon,
+      {box(10, 10, 60, 60), reversed(box(20, 20, 30, 30)), reversed(box(30, 20, 40, 30))});
+  add(cuts, "X", Geometry::polyline, {{{20, 25}, {30, 25}}});
+  open();
+  ASSERT_EQ(KN_Areas_Auto_Complete(nullptr, areas, lines), KN_OK);
+  ASSERT_EQ(news(), "?+?+*");
+  EXPECT_EQ(draw(parcels.features[2]), " (20 20, 20 25, 30 25, 30 20)");
+  EXPECT_EQ(draw(parcels.features[3]), " (20 25, 20 30, 30 30, 30 25)");
+}
+
 TEST_F(AreaSplitTest, KeepsOneSideOnly) {
   add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20)});
   add(parcels, "G", Geometry::polygon, {box(60, 60, 70, 70)});

@@ -1,6 +1,8 @@
 // An overlay takes no longer than its data deserve, whatever their shape. The effort is how often
 // the host could be asked whether to go on.
 
+#include <functional>
+
 #include "glenvor/operations.h"
 #include "runtime/engine_state.h"
 #include "runtime/lent_value.h"
@@ -18,13 +20,18 @@ struct Outcome {
   std::size_t features;
 };
 
-// Of an overlay of the first layer with the areas of the second one.
-Outcome overlay(const Graph& data, KN_OPTION type = KN_OPTION_INTERSECTION) {
+int64_t effort(dense::Session& session, const std::function<KN_Status()>& run) {
   static int64_t questions;
   questions = 0;
-  dense::Session session(data);
   KN_Engine_Register_CB_Interrupt_Call(session.context, [](void*) { return ++questions, KN_OK; });
   const KN_LentValue<int64_t> always(KN_PollInterval, -1);
+  EXPECT_EQ(run(), KN_OK);
+  return questions;
+}
+
+// Of an overlay of the first layer with the areas of the second one.
+Outcome overlay(const Graph& data, KN_OPTION type = KN_OPTION_INTERSECTION) {
+  dense::Session session(data);
   KN_Class *const input = session.open(0), *const areas = session.open(1),
                   *const output = session.open(2);
   const KN_OPTION usual = KN_OPTION_DEFAULT;
@@ -39,7 +46,7 @@ Outcome overlay(const Graph& data, KN_OPTION type = KN_OPTION_INTERSECTION) {
                                            usual);
     }
   };
-  EXPECT_EQ(run(), KN_OK);
+  const int64_t questions = effort(session, run);
   return {questions, session.classes[2]->features.size()};
 }
 
@@ -159,6 +166,30 @@ TEST(Effort, PointsInHeapsOfAreasHaveARowForEach) {
   }
   EXPECT_EQ(session.classes[2]->features.size(), 1500u);
   EXPECT_GT(rows, 5000u);
+}
+
+// What lies around each area is no part of the answer.
+TEST(Effort, AreasInEachOtherCostWhatTheyAre) {
+  const auto complete = [](KN_Class* areas, KN_Class* lines) {
+    return KN_Areas_Auto_Complete(nullptr, areas, lines);
+  };
+  const auto create = [](KN_Class* areas, KN_Class*) {
+    return KN_Areas_Create_From_Areas(nullptr, areas, KN_OPTION_CREATE_ONE_AREA,
+                                      KN_OPTION_MODE_REPLACE);
+  };
+  for (const auto run : {+complete, +create}) {
+    const auto nest = [&](int32_t count) {
+      Graph data = {.layers = {{KN_CLASS_AREAS}, {KN_CLASS_LINES}}, .tolerance = 1e-6};
+      for (int32_t k = 0; k < count; ++k) {
+        const double at = 49. * k / count;
+        add_area(data, 0, box(at, at, 100 - at, 100 - at));
+      }
+      data.layers[1].shapes.push_back({Geometry::polyline, {{{40, 50}, {60, 50}}}});
+      dense::Session session(data);
+      return effort(session, [&] { return run(session.open(0), session.open(1)); });
+    };
+    EXPECT_LE(nest(1600), 4.2 * nest(400));
+  }
 }
 
 using SkippedOutlines = ScratchUser;

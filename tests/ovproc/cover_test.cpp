@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <map>
 #include <random>
+#include <set>
 
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/pools.h"
@@ -44,10 +47,14 @@ TEST_F(Cover, TellsWhereItDiffersFromAnother) {
   for (int32_t round = 0; round < 20'000; ++round) {
     const int32_t at = below(8), from = below(8);
     if (below(10) == 0) covers[at] = covers[from], counts[at] = counts[from];
-    const OvClassKey area = key(1 + below(3), 1 + below(round < 10'000 ? 5 : 3000));
-    const int32_t times = below(2) ? 1 : -1;
-    covers[at].add(area, times);
-    if ((counts[at][area] += times) == 0) counts[at].erase(area);
+    std::vector<OvCoverChange> changes(below(4));
+    for (auto& [area, times] : changes) {
+      area = key(1 + below(3), 1 + below(round < 10'000 ? 5 : 3000));
+      times = below(2) ? 1 : -1;
+      if ((counts[at][area] += times) == 0) counts[at].erase(area);
+    }
+    std::ranges::sort(changes, {}, &OvCoverChange::area);
+    covers[at].add(changes);
 
     const uint32_t layers = random(), other_layers = below(2) ? layers : random();
     covers[at].find_lone(layers, covers[from], other_layers, found);
@@ -58,12 +65,35 @@ TEST_F(Cover, TellsWhereItDiffersFromAnother) {
   }
 }
 
+TEST_F(Cover, TakesUpTheAreasOfAnother) {
+  std::mt19937 random(2);
+  const auto below = [&](uint32_t end) { return static_cast<int32_t>(random() % end); };
+  for (int32_t round = 0; round < 2000; ++round) {
+    std::vector<OvCover> covers(2, OvCover(pools));
+    std::set<OvClassKey> areas[2];
+    for (int32_t i : {0, 1}) {
+      for (int32_t count = below(6); count > 0; --count)
+        areas[i].insert(key(1 + below(3), 1 + below(round % 2 ? 4 : 3000)));
+      for (const OvClassKey area : areas[i]) covers[i].add(std::array{OvCoverChange{area, 1}});
+    }
+    const uint32_t layers = random();
+    covers[0].unite(covers[1], layers);
+    for (const OvClassKey area : areas[1])
+      if (layers & ov_layer_bit(ov_key_layer(area))) areas[0].insert(area);
+    std::vector<OvClassKey> found;
+    covers[0].find_lone(~0u, OvCover(pools), 0, found);
+    ASSERT_TRUE(std::ranges::equal(found, areas[0])) << round;
+  }
+}
+
 TEST_F(Cover, SharesWhatACopyHasInCommon) {
   OvCover first(pools);
-  for (int32_t feature = 1; feature <= 10'000; ++feature) first.add(key(1, feature), 1);
+  std::vector<OvCoverChange> all;
+  for (int32_t feature = 1; feature <= 10'000; ++feature) all.push_back({key(1, feature), 1});
+  first.add(all);
   const int32_t before = pools.memory.poll_countdown = 1000;
   OvCover second = first;
-  second.add(key(1, 5000), -1);
+  second.add(std::array{OvCoverChange{key(1, 5000), -1}});
   EXPECT_LT(before - pools.memory.poll_countdown, 50);  // records taken
 }
 

@@ -476,7 +476,7 @@ TEST_F(RunDriver, RefusesWhatItCannotDo) {
   EXPECT_EQ(overlay(21, "{SEL 1}"), OV_RULE_NOT_CHECKED);
   request.RuleTypeCount = 0;
   request.PolygonShapeOutput = 1;
-  for (const int32_t code : {OV_OP_UNITE, OV_OP_COPY_LINES, OV_OP_CLIP_LINES, OvOpCode{65}})
+  for (const int32_t code : {OV_OP_UNITE, OV_OP_COPY_LINES, OV_OP_CLIP_LINES, OvOpCode{99}})
     EXPECT_EQ(overlay(code, "{SEL 1}"), OV_OUTPUT_TYPE) << code;  // they have nothing for files
   prepare(OV_OP_OVERLAY, "{SEL 1}");
   std::strcpy(request.OutputRoot, "no such folder/run");

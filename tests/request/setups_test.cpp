@@ -118,6 +118,7 @@ const Expected kSetups[] = {
     {KN_Setup::Shape_Simplify, "L1:2", kOne, 0},
     {KN_Setup::Copy_Lines, "L1:2", kOne, 50, "pref1"},
     {KN_Setup::Areas_Self_Planar, "A1:3", kOne, 17},
+    {KN_Setup::Areas_Self_Alone, "A1:3", kOne, 65},
     {KN_Setup::Areas_Self_NonPlanar, "A1:3", kOne, 18},
 
     {KN_Setup::Area_Relate_Area, "A1:3 A2:3", kOr, 9},
