@@ -10,6 +10,7 @@
 #include "glenvor/host_data.h"
 #include "host/progress.h"
 #include "ovproc/base/class_list.h"
+#include "ovproc/input/near_ways.h"
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"
@@ -248,9 +249,9 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
   const Driver& driver = call.driver;
   const auto adjust = [&](OverlayControlData& control) {
     control.GraphKindFlag = call.keeps_uprights;
-    if (!driver.with_areas()) {  // reads what lies near the tile
+    if (!driver.with_areas()) {
       control.TileLayer = kTileLayer;
-      control.ClipToTileLayer = 1;
+      control.ClipToTileLayer = OV_CLIP_WITH_CUTTING;
     }
     if (!call.planarity().drops_missing_output) return;
     control.NoLineResults = !call.outputs[driver.output_of(KN_FTYPE_LINE)];

@@ -5,6 +5,7 @@
 
 #include "host/progress.h"
 #include "ovproc/base/class_list.h"
+#include "ovproc/input/near_ways.h"
 #include "request/runs.h"
 #include "tiling/base/tile_boxes.h"
 
@@ -89,7 +90,7 @@ void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& 
   if (input.tile_status->gives_spares) {  // reads what lies near the border, and is no step
     request->control.PreOverlay = 0;
     request->control.TileLayer = kTileLayer;
-    request->control.ClipToTileLayer = 1;
+    request->control.ClipToTileLayer = OV_CLIP_TO_TILE;
     // Fails where segments crowd, also in a tile that was divided for them and has no limit.
     request->control.UFGridOverload = 0;
     request->control.CrackRetryMode = OV_RETRY_NEVER;

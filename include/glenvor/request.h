@@ -185,7 +185,8 @@ struct OverlayControlData {
   int32_t GraphKindFlag;  // upright lines, with several heights at one place, are kept
   int32_t TileBoundaryRefs, TileLayer;
   int32_t TileFieldB;  // the run keeps the grid of the run before it
-  int32_t PreOverlay, ClipToTileLayer;
+  int32_t PreOverlay;
+  int32_t ClipToTileLayer;   // 0 to 2, and 0 for requests of a host
   int32_t ProcessorSwitch3;  // half the allocation limit
   int32_t ZeroTolerance;     // take the grid from the extents, not from the graph
   int32_t OperationCode;     // an OvOpCode

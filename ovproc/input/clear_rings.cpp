@@ -135,7 +135,11 @@ void OvClearRings::add_areas_around(KN_PoolSet& pools, const OvPoint& at, int32_
     if (holds_it) gather(points_.size() + i);
     i = holds_it ? i + 1 : nodes_[i].behind;
   }
-  std::ranges::sort(found_, {}, &Answer::area);  // lists grow best at their end
+  // Lists grow best at their end. That of the vertex may already end in the tile's area.
+  std::ranges::sort(found_, {}, &Answer::area);
+  OvClassList areas{};
   for (const Answer& answer : found_)
-    ov_classlist_add(pools, around, answer.area, lists * answer.turns);
+    ov_classlist_add(pools, areas, answer.area, lists * answer.turns);
+  ov_classlist_merge(pools, around, areas);
+  ov_classlist_clear(pools, areas);
 }

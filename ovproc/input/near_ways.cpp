@@ -11,9 +11,7 @@ OvNearWays::OvNearWays(OvWorkArea& work)
       reach_(window_),
       leaving_(work.pools, ov_input_window_margin(work)) {
   const OvParamBlock& params = *work.params;
-  const bool lines_alone =
-      params.overlays_lines_with_lines() || params.overlays_points_with_lines();
-  if (takes_all_ || !params.request.ClipToTileLayer || !lines_alone) return;
+  if (takes_all_ || params.request.ClipToTileLayer != OV_CLIP_WITH_CUTTING) return;
   for (int32_t layer = 0; layer < params.layer_count; ++layer)
     if (params.layers[layer].type == OvKind::line) look_through(work, layer);
   reach_ = reach_.grown(ov_input_window_margin(work));

@@ -1,4 +1,5 @@
 #include "ovproc/input/coverage_arc.h"
+#include "ovproc/input/near_ways.h"
 #include "tests/ovproc/reader_fixture.h"
 #include "tests/support/thrown_code.h"
 
@@ -94,6 +95,22 @@ TEST_F(LineReader, WindowKeepsTheNumbersOfSegments) {
   EXPECT_EQ(numbers, (std::vector<uint32_t>{5, 6, 7, 1}));
   EXPECT_NE(vertex_at({20, 5})->attrs, nullptr);
   EXPECT_EQ(vertex_at({20, 5})->rank, 6);
+}
+
+// A tile must see what cuts its lines elsewhere, but what is looked at for a moment need not.
+TEST_F(LineReader, WindowTakesWhatCutsItsLinesWhereThatIsAskedFor) {
+  params.filtering = true;
+  params.window = {0, 20, 0, 20};
+  const int32_t layer = add_layer(kImage, {{.vertices = {{10, 10}, {90, 12}}},
+                                           {.feature = 2, .vertices = {{50, 0}, {50, 90}}},
+                                           {.feature = 3, .vertices = {{0, 80}, {90, 80}}}});
+  params.layers[layer].type = OvKind::line;
+  for (const auto& [clip, taken] : {std::pair(OV_CLIP_TO_TILE, 1u), {OV_CLIP_WITH_CUTTING, 2u}}) {
+    params.request.ClipToTileLayer = clip;
+    start();
+    ov_input_read_lines(work, layer);
+    EXPECT_EQ(segments().size(), taken) << clip;
+  }
 }
 
 TEST_F(LineReader, AttributesGoToTheVertices) {

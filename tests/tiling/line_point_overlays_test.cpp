@@ -182,6 +182,12 @@ class TiledElements : public HostSession {
     return status;
   }
 
+  double seconds(const Call& call) {
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(run(call), KN_OK);
+    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  }
+
   Measures measured(const Call& call) {
     EXPECT_EQ(run(call), KN_OK) << call;
     Measures measures;
@@ -349,6 +355,16 @@ TEST_F(TiledElements, AnAreaThatFitsNowhereStopsNoPoints) {
   EXPECT_LE(tiles.features.size(), 4u);
 }
 
+TEST_F(TiledElements, PointsInManyAreasTakeNoLongerThanInOneRun) {
+  for (int i = 0; i < 1000; ++i) {
+    const double reach = 5 + 0.08 * i;
+    add_area(box(90 - reach, 90 - reach, 90 + reach, 90 + reach));
+    add(points, Geometry::point, {{{90 + 0.003 * i, 89}}});
+  }
+  const double whole = seconds({kPointsAreas, KN_OPTION_ERASE, kPlanar, kSingle, kUntiled});
+  EXPECT_LT(seconds({kPointsAreas, KN_OPTION_ERASE, kPlanar, kSingle}), 6 * whole);
+}
+
 // ---- Lines of many parts that spread over the extent, as a class of roads has them
 
 TEST_F(TiledElements, PartsFarAwayCostATileNothing) {
@@ -360,11 +376,6 @@ TEST_F(TiledElements, PartsFarAwayCostATileNothing) {
   }
   add(lines, Geometry::polyline, parts);
   add(others, Geometry::polyline, across);
-  const auto seconds = [&](const Call& call) {
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(run(call), KN_OK);
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-  };
   const Call tiled{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kInSequence, 4};
   const Call whole{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kUntiled};
   EXPECT_LT(seconds(tiled), 25 * seconds(whole));  // there are 64 tiles
