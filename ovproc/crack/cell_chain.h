@@ -20,20 +20,43 @@ inline OvBox ov_segment_box(const OvHalfSegment& first) {
   return {std::min(from.x, to.x), std::max(from.x, to.x), from.y, to.y};
 }
 
+// A crowd holds the ends of its segments, so that a search need not fetch the segments themselves.
+struct OvCrowdSegment {
+  int64_t at[4];  // X and Y of both ends, the lower one first
+  OvHalfSegment* half;
+  int32_t arrival;  // its number in the crowd
+
+  OvPoint lower() const { return {at[0], at[1]}; }
+  OvPoint upper() const { return {at[2], at[3]}; }
+};
+
+struct OvCrowdBranch;
+
+// A leaf of a tree, on level 0, or a fork above it: up to 16 segments or branches, in no order.
+template <class Item>
 struct OvCrowdNode {
   static constexpr int32_t kRoom = 16;
 
-  OvBundle bundle[kRoom];
+  Item items[kRoom];
+  int32_t count;
+  OvCrowdNode* next;  // among unused ones
+
+  std::span<Item> all() { return {items, static_cast<std::size_t>(count)}; }
+};
+using OvCrowdLeaf = OvCrowdNode<OvCrowdSegment>;
+using OvCrowdFork = OvCrowdNode<OvCrowdBranch>;
+
+struct OvCrowdBranch {
+  OvBundle bundle;
   union {
-    OvCrowdNode* child;
-    OvHalfSegment* half;  // on level 1
-  } item[kRoom];
-  int32_t segments[kRoom];  // below each item; 0 where it was removed
-  int32_t newest[kRoom];    // of their arrivals in the crowd; no older than any
+    OvCrowdLeaf* leaf;  // of a fork on level 1
+    OvCrowdFork* fork;  // of a higher one
+  };
+  int32_t newest;  // of the arrivals below it; no older than any
 };
 
 struct OvCrowdTree {
-  OvCrowdNode* root;
+  OvCrowdFork* root;
   int32_t levels;
   int32_t segments;
   int32_t merges;  // that have led to it
@@ -50,7 +73,8 @@ struct OvCrowd : OvChainLink {
   OvCrowdTree tree[kMostTrees];
   int32_t trees;
   int32_t arrivals;
-  OvCrowdNode* unused;  // nodes of former trees, linked by their first item
+  OvCrowdLeaf* unused_leaves;  // of former trees
+  OvCrowdFork* unused_forks;
 };
 
 struct OvCellChain {
@@ -77,18 +101,17 @@ class OvChainSearch {
     near_ = segment_.box().grown(within);
     within_ = within;
   }
-  bool may_find(const OvBundle& bundle) const {
-    return near_.meets(bundle.box()) && !ov_bundle_is_clear_of(segment_, bundle, within_);
-  }
 
-  // The same for one segment. Most lie off, or share an end and lead away from it, which shows at
-  // once.
-  bool may_find(const OvHalfSegment& first) const {
-    const OvPoint &lower = first.at(), &upper = first.partner()->at();
-    if (lower.y > near_.ymax || upper.y < near_.ymin) return false;
-    const auto [left, right] = std::minmax(lower.x, upper.x);
-    if (left > near_.xmax || right < near_.xmin) return false;
-    return !leads_away(lower, upper, {left, right, lower.y, upper.y}) &&
+  // Whether a segment is one of them. Most lie off, or share an end and lead away from it, which
+  // shows at once.
+  bool may_find(const OvPoint& lower, const OvPoint& upper) const {
+    // In a crowd nobody can foresee on which side it lies: one branch is faster than four.
+    const bool is_near = (lower.y <= near_.ymax) & (upper.y >= near_.ymin) &
+                         ((lower.x >= near_.xmin) | (upper.x >= near_.xmin)) &
+                         ((lower.x <= near_.xmax) | (upper.x <= near_.xmax));
+    return is_near && !leads_away(lower, upper) &&
+           !OvSegmentLine(lower_, upper_, within_).is_clear_of(lower, upper) &&
+           !OvSegmentLine(lower, upper, within_).is_clear_of(lower_, upper_) &&
            !ov_bundle_is_clear_of(segment_, ov_bundle_of(lower, upper), within_);
   }
 
@@ -98,21 +121,24 @@ class OvChainSearch {
 
  private:
   struct Way {
-    int32_t newest, level;  // on level 0 it has arrived at a segment
-    const OvCrowdNode* node;
-    OvHalfSegment* half;
+    int32_t newest, level;  // on level -1 it has arrived at a segment
+    void* to;
     bool operator<(const Way& other) const { return newest < other.newest; }
   };
+  void look_into(OvCrowdLeaf& leaf);
+  void look_into(OvCrowdFork& fork, int32_t level);
+  void add(int32_t newest, int32_t level, void* to);
 
   // Whether a segment has an end in common with this one, and neither's other end lies near the
   // other one's box.
-  bool leads_away(const OvPoint& lower, const OvPoint& upper, const OvBox& box) const {
+  bool leads_away(const OvPoint& lower, const OvPoint& upper) const {
     const bool above = lower == upper_, below = upper == lower_;
     if (!above && !below && lower != lower_ && upper != upper_) return false;
     const OvPoint& tip = above || lower == lower_ ? upper : lower;
     const OvPoint& own_tip = below || lower == lower_ ? upper_ : lower_;
-    const int64_t gap = within_ + kBundleRounding;
-    return !segment_.box().grown(gap).holds(tip) && !box.grown(gap).holds(own_tip);
+    const OvBox box{std::min(lower.x, upper.x), std::max(lower.x, upper.x), lower.y, upper.y};
+    return !near_.grown(kBundleRounding).holds(tip) &&
+           !box.grown(within_ + kBundleRounding).holds(own_tip);
   }
 
   OvPoint lower_{}, upper_{};
@@ -135,7 +161,7 @@ bool ov_chain_visit(KN_PoolSet& pools, OvCellChain& chain, OvChainSearch& search
     OvHalfSegment* half = link->half;
     link = link->next;
     ++passed;
-    if (search.may_find(*half) && !visit(half)) return false;
+    if (search.may_find(half->at(), half->partner()->at()) && !visit(half)) return false;
   }
   const bool is_long = passed - before > kLong;
   if (link) {

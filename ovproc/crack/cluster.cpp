@@ -49,6 +49,7 @@ class Clustering {
 
  private:
   void advance() {
+    KN_RecordPool_Count(work_.pools);
     OvCluster& top = *chain_.back();
     OvCluster* near = field_.nearest(top);
     const OvClusterDecision decision = near ? decide_(work_, top, *near) : OvClusterDecision{};

@@ -47,6 +47,7 @@ class SegmentMover {
   // there. From then on they are one vertex.
   void tie_at(const std::vector<OvPoint>& points) {
     for (const OvPoint& point : points) {
+      KN_RecordPool_Count(work_.pools);
       OvVertex* last = nullptr;
       OvStorePlace place = ov_store_first_from(work_.store, ov_store_key(point));
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
@@ -74,6 +75,7 @@ class SegmentMover {
     for (const OvPoint& point : points_of(vertices, [](const OvVertex* v) { return v->at; })) {
       OvStorePlace place = ov_store_first_from(work_.store, ov_store_key(point));
       for (; ov_index_stand(place) && place.half()->at() == point; ++place.slot) {
+        KN_RecordPool_Count(work_.pools);
         OvHalfSegment* half = place.half();
         if (!half->vertex->cluster) continue;
         if (!half->is_first()) half = half->partner();

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "ovproc/crack/cell_chain.h"
 #include "ovproc/crack/split_points.h"
 #include "tests/support/segment_run.h"
 
@@ -36,6 +37,15 @@ bool crack_test_finds_nothing(const Segment& a, const Segment& b) {
   OvCrackSegment first = ends_of(a), second = ends_of(b);
   const bool twins = first.p1 == second.p1 && first.p2 == second.p2;
   return !twins && ov_crack_stay_apart(first, second, kTolerance);
+}
+
+// Whether a search that starts with the one segment leaves the other out.
+bool passes_over(const Segment& one, const Segment& other) {
+  const auto [lower, upper] = std::minmax(one.from, one.to, ov_point_before);
+  const auto [other_lower, other_upper] = std::minmax(other.from, other.to, ov_point_before);
+  OvChainSearch search;
+  search.start(lower, upper, kTolerance);
+  return !search.may_find(other_lower, other_upper);
 }
 
 // Without this a crack pass takes quadratic time on them.
@@ -74,6 +84,8 @@ TEST(Bundle, HidesNoSegmentThatMatters) {
     const Segment one{end(0), end(1 + random() % 2)};
     std::vector<Segment> others(1 + random() % 6);
     for (Segment& other : others) other = {end(0), end(1)};
+    for (const Segment& other : others)
+      ASSERT_TRUE(!passes_over(one, other) || crack_test_finds_nothing(one, other)) << round;
     if (!is_clear(one, others)) continue;
     ++clear;
     for (const Segment& other : others) ASSERT_TRUE(crack_test_finds_nothing(one, other)) << round;

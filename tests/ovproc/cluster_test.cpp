@@ -302,4 +302,19 @@ TEST_F(ClusterTest, LowerRanksArePushedAway) {
   expect_sound_store();
 }
 
+// A run asks its host whether to go on once it has counted so many records and rounds.
+TEST_F(ClusterTest, CountsItsRoundsWhereNothingMerges) {
+  constexpr int32_t kVertices = 300;
+  const auto rounds = [&](double distance) {
+    start(OvKind::area);
+    for (int32_t k = 0; k < kVertices; ++k)
+      add_arm({.at = {static_cast<int64_t>(k * distance), 0}});
+    work.pools.memory.poll_countdown = INT32_MAX;
+    EXPECT_EQ(cluster(), 0);
+    return INT32_MAX - work.pools.memory.poll_countdown;
+  };
+  const int32_t alone = rounds(10 * kTolerance), near = rounds(2.5 * kTolerance);
+  EXPECT_GE(near - alone, 3 * kVertices);  // collected, made clusters, and looked at
+}
+
 }  // namespace
