@@ -478,8 +478,10 @@ TEST_F(BatchedOverlayThreads, AnyCallbackCanFailAndNoTwoRunAtOnce) {
           EXPECT_NE(callback, "Class_Close");
           std::this_thread::yield();
           offered |= callback == "Class_Add_Feature";
-          // A feature that the host does not take back would count as lent.
-          const bool fails = callback != "Feature_Free" && ++calls == failing;
+          // A feature that the host does not take back would count as lent. And how often it is
+          // asked whether to go on depends on the clock.
+          const bool fails =
+              callback != "Feature_Free" && callback != "Interrupt_Call" && ++calls == failing;
           if (fails) failed = callback;
           --threads;
           return fails ? kRefusal : KN_OK;
