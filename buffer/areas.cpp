@@ -107,6 +107,49 @@ bool are_small(knfeaturecache& areas) {
   return pairs <= kFewSegments * kFewSegments * areas.features;
 }
 
+// Boundaries between neighbours that grow alike would be outlined in vain, and so would the inner
+// side of each: once an area has been dissolved its rings are known to run around their inside.
+bool dissolves_first(const KN_BufferOperation& op) {
+  return op.options.planar() && op.profile.all_positive && op.profile.uniform &&
+         (op.loaded.features > 1 || op.loaded.segments > kManySegments ||
+          KN_Buffer_Inlet_Mouth(op) > 0);
+}
+
+// Small areas need one zone only, however far they grow. More would be dear where areas have
+// distances of their own, which later zones cannot tell, and where every outline needs its runs
+// since there are heights to keep.
+bool takes_one_zone(KN_BufferOperation& op) {
+  return !op.globe && !op.host_transforms && op.profile.all_positive &&
+         op.options.overlay == KN_OPTION_UNION &&
+         (!op.profile.uniform || op.target.has_z || op.target.has_m) && are_small(op.inputs());
+}
+
+// What has been dissolved is outlined on one side, with so few loops that one zone does for it.
+KN_BufferZoneList choose_zones(const KN_BufferOperation& op, bool is_dissolved, bool one_zone) {
+  const KN_BufferProfile& profile = op.profile;
+  if (op.globe)
+    return KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach, op.loaded.segments);
+  const double angularity = is_dissolved || one_zone ? KN_NO_ANGULARITY : profile.angularity;
+  return KN_BufferZones_Init(profile.segment_ratio, one_zone || KN_Buffer_Inlet_Mouth(op) > 0,
+                             op.reach, angularity);
+}
+
+// Announces a progress sequence for each zone, and dissolves the input first where that pays.
+KN_BufferZoneList prepare_zones(KN_BufferOperation& op) {
+  const bool dissolves = dissolves_first(op), one_zone = takes_one_zone(op);
+  KN_BufferZoneList zones = choose_zones(op, dissolves, one_zone);
+  KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves);
+  if (!dissolves) return zones;
+
+  KN_Progress_Start_Sequence(op.context);
+  op.previous = KN_Buffer_Dissolve_Input(op, op.inputs());
+  if (one_zone && !are_small(*op.previous)) {  // neighbours have become a large one
+    zones = choose_zones(op, dissolves, false);
+    KN_Progress_Add_Sequences(op.context, &op.graph, zones.count - 1);
+  }
+  return zones;
+}
+
 // ---- Output
 
 bool lie_in_heaps(knfeaturecache& areas) {
@@ -152,50 +195,15 @@ void buffer_areas(KN_BufferOperation& op) {
   measures.settle();
   KN_Buffer_Fit_Graph(op, KN_Buffer_Margin(op.graph));
   if (op.globe) KN_Buffer_Cut_Input(op);
-  const KN_BufferProfile& profile = op.profile;
-  const bool planar = op.options.planar();
 
   // A planar band on one side only is what the whole buffer differs from the input by.
+  const bool planar = op.options.planar();
   const bool erases_last = planar && op.options.overlay == KN_OPTION_ERASE && !measures.mixed();
   if (erases_last) op.options.overlay = KN_OPTION_UNION;
 
   if (KN_Log_Enabled())
-    KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", profile.segment_ratio);
-  const bool closes_inlets = KN_Buffer_Inlet_Mouth(op) > 0;
-  // Boundaries between neighbours that grow alike would be outlined in vain, and so would the inner
-  // side of each: once an area has been dissolved its rings are known to run around their inside.
-  const bool dissolves_first =
-      planar && profile.all_positive && profile.uniform &&
-      (op.loaded.features > 1 || op.loaded.segments > kManySegments || closes_inlets);
-
-  // Small areas need one zone only, however far they grow. Others would be dear where areas have
-  // distances of their own, which later zones cannot tell, and where every outline needs its runs
-  // since there are heights to keep.
-  bool one_zone = !op.globe && !op.host_transforms && profile.all_positive &&
-                  op.options.overlay == KN_OPTION_UNION &&
-                  (!profile.uniform || op.target.has_z || op.target.has_m) &&
-                  are_small(op.inputs());
-  const auto choose_zones = [&] {
-    if (op.globe)
-      return KN_BufferZones_Init_Geodesic(profile.segment_ratio, false, op.reach,
-                                          op.loaded.segments);
-    // What has been dissolved is outlined on one side, with so few loops that one zone does for it.
-    const double angularity = dissolves_first || one_zone ? KN_NO_ANGULARITY : profile.angularity;
-    return KN_BufferZones_Init(profile.segment_ratio, closes_inlets || one_zone, op.reach,
-                               angularity);
-  };
-  KN_BufferZoneList zones = choose_zones();
-  KN_Progress_Add_Sequences(op.context, &op.graph, zones.count + dissolves_first);
-  if (dissolves_first) {
-    KN_Progress_Start_Sequence(op.context);
-    op.previous = KN_Buffer_Dissolve_Input(op, op.inputs());
-    if (one_zone && !are_small(*op.previous)) {  // neighbours have become a large one
-      one_zone = false;
-      zones = choose_zones();
-      KN_Progress_Add_Sequences(op.context, &op.graph, zones.count - 1);
-    }
-  }
-
+    KN_Log_Print(KN_Log_Stream(), "\n-- SegDistRatio %f", op.profile.segment_ratio);
+  KN_BufferZoneList zones = prepare_zones(op);
   print_options(op);
   const KN_BufferPass last =
       KN_Buffer_Run_Zones(op, zones, KN_AREA_HALVING_CODES,

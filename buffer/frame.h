@@ -17,7 +17,7 @@
 #include <span>
 #include <string>
 
-#include "buffer/holes.h"
+#include "buffer/angularity.h"
 #include "buffer/parameters.h"
 #include "buffer/zones.h"
 #include "operations/frame.h"
@@ -58,8 +58,8 @@ struct KN_BufferEllipsoid {
   double axis, flattening, meridian;
 };
 
-// The globe of a geodesic call, and none for another. Throws KN_STATUS_OUTSIDE_SPAN unless
-// the area of interest lies in its span, then OV_GEODESIC_FLATTENING and OV_GEODESIC_AXIS.
+// The globe of a geodesic call, and none for another. Throws KN_STATUS_OUTSIDE_SPAN unless the area
+// of interest lies in its span, then OV_GEODESIC_FLATTENING and OV_GEODESIC_AXIS.
 std::optional<OvGlobe> KN_Buffer_Choose_Globe(const std::optional<KN_BufferEllipsoid>& ellipsoid,
                                               const KN_Mbr* area);
 
@@ -194,7 +194,3 @@ void KN_Buffer_Dissolve_Zone(KN_BufferOperation& op, double tolerance);
 // Below 0 the tolerance is the graph's.
 std::unique_ptr<knfeaturecache> KN_Buffer_Unite(KN_BufferOperation& op, knfeaturecache& areas,
                                                 double tolerance, bool shows_steps = false);
-
-// After the last zone: writes the inputs that have no buffer to the buffer log, and counts them.
-// Planar buffers do not tell their inputs: there only those count that are in ids.without_output.
-int32_t KN_Buffer_Log_Drop_Outs(KN_BufferOperation& op);

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <ranges>
 #include <vector>
 
-#include "buffer/zones.h"
 #include "host/box_tree.h"
 #include "host/mbr.h"
 #include "host/ring_measures.h"
@@ -21,7 +19,6 @@ constexpr double kClosingMargin = 2, kDoubtMargin = 10;  // chord heights
 constexpr double kNarrowMargin = 10;                     // likewise
 constexpr double kFootSlack = 1.0 / 1500;                // of a segment, beyond its ends
 constexpr int32_t kMostScrubbedPoints = 40;
-constexpr double kRightAngle = 90;
 
 struct Polygon {
   const int32_t* shape;
@@ -126,14 +123,6 @@ class VertexSearch {
   std::vector<int32_t> found_;
 };
 
-double angle_at(const KN_ShapeVertex& before, const KN_ShapeVertex& at,
-                const KN_ShapeVertex& after) {
-  const double ax = before.x - at.x, ay = before.y - at.y;
-  const double bx = after.x - at.x, by = after.y - at.y;
-  const double radians = std::atan2(std::abs(ax * by - ay * bx), ax * bx + ay * by);
-  return radians * 2 * kRightAngle / std::numbers::pi;
-}
-
 }  // namespace
 
 void KN_Buffer_Count_Closing_Holes(int32_t* shape, const KN_BufferValues& values,
@@ -188,28 +177,4 @@ KN_Status KN_Buffer_Zone_Geodesic_Check(const int32_t* band, std::span<const OvC
       if (is_near_segment(globe, {x, y}, line[i - 1], line[i], limit))
         return {KN_KIND_ENGINE, KN_STATUS_BAND_TOO_NARROW};
   return KN_OK;
-}
-
-double KN_BufferAngleStats::angularity() const {
-  return count ? std::abs(sum / static_cast<double>(count) - kRightAngle) : KN_NO_ANGULARITY;
-}
-
-void KN_Buffer_Sample_Angles(KN_BufferAngleStats& angles, const int32_t* shape) {
-  constexpr std::size_t kFewestPoints = 4;
-  const Polygon polygon{shape};
-  std::vector<KN_ShapeVertex> corners;
-  for (int32_t ring = 0; ring < polygon.rings(); ++ring) {
-    corners.clear();
-    for (const KN_ShapeVertex at : polygon.vertices(ring))
-      if (corners.empty() || at.x != corners.back().x || at.y != corners.back().y)
-        corners.push_back(at);
-    if (corners.size() < kFewestPoints) continue;
-    corners.push_back(corners[1]);
-    for (std::size_t i = 1; i + 1 < corners.size(); ++i) {
-      const double angle = angle_at(corners[i - 1], corners[i], corners[i + 1]);
-      ++angles.count;
-      angles.sum += angle;
-      angles.squares += angle * angle;
-    }
-  }
 }

@@ -33,14 +33,3 @@ int32_t KN_Buffer_Group_Scrub(int32_t* buffer, const int32_t* source, const KN_B
 // segments, and nearer to that than the distance less ten chord heights.
 KN_Status KN_Buffer_Zone_Geodesic_Check(const int32_t* band, std::span<const OvCoord> line,
                                         const KN_BufferValues& values, const OvGlobe& globe);
-
-// The angles at the vertices of polygons, in degrees: 180 where a ring runs straight on, 0 where it
-// turns back.
-struct KN_BufferAngleStats {
-  int64_t count = 0;
-  double sum = 0, squares = 0;
-
-  double angularity() const;  // how far their mean lies from 90, or KN_NO_ANGULARITY
-};
-
-void KN_Buffer_Sample_Angles(KN_BufferAngleStats& angles, const int32_t* shape);

@@ -160,6 +160,21 @@ void KN_BufferLog_Report_Failure(const KN_Context& context, const KN_Feature& fe
   KN_BufferLog_Dump_Feature(context, feature);
 }
 
+int32_t KN_Buffer_Log_Drop_Outs(KN_BufferOperation& op) {
+  if (!op.options.planar()) KN_FidAliasMap_Collect_Unreferenced(op.ids);
+  KN_Log_Print(op.context.buffer.log, "Features without buffer output:\n");
+  knfeaturecache_Finish(op.loaded);
+  int32_t count = 0;
+  for (const KN_FidAlias* lost = op.ids.without_output->first(); lost;
+       lost = KN_FidAliasMap::after(lost), ++count) {
+    KN_Feature without_parts;
+    without_parts.id = lost->key;
+    const KN_Feature* feature = knfeaturecache_Get_Feature(op.loaded, lost->key);
+    KN_BufferLog_Dump_Feature(op.context, feature ? *feature : without_parts);
+  }
+  return count;
+}
+
 void KN_Buffer_Print_Stats(const KN_BufferOperation& op, const KN_BufferZoneList& zones,
                            int32_t drop_outs) {
   if (!KN_Log_Enabled()) return;

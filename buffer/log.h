@@ -26,6 +26,10 @@ void KN_BufferLog_Dump_Feature(const KN_Context& context, const KN_Feature& feat
 void KN_BufferLog_Report_Failure(const KN_Context& context, const KN_Feature& feature,
                                  KN_Status status);
 
+// After the last zone: writes the inputs that have no buffer to the buffer log, and counts them.
+// Planar buffers do not tell their inputs: there only those count that are in ids.without_output.
+int32_t KN_Buffer_Log_Drop_Outs(KN_BufferOperation& op);
+
 // While logging is on. Uses up a number of the circle counter.
 void KN_Buffer_Print_Stats(const KN_BufferOperation& op, const KN_BufferZoneList& zones,
                            int32_t drop_outs);

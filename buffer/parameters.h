@@ -36,8 +36,8 @@ double KN_Buffer_Adjust_Chord_Height(const KN_Graph& graph, const KN_Context& co
                                      KN_BufferValues& values, KN_ToleranceGrid grid = {});
 
 // The values in a feature's first row, if it has one of them; the operation's stand in for the
-// other and for 0. The chord height is as the row has it. Throws
-// KN_STATUS_ATTRIBUTE_TYPE for a value of no type.
+// other and for 0. The chord height is as the row has it. Throws KN_STATUS_ATTRIBUTE_TYPE for a
+// value of no type.
 std::optional<KN_BufferValues> KN_Buffer_Own_Values(const KN_Feature& feature,
                                                     const KN_BufferValues& of_operation);
 

@@ -14,8 +14,7 @@
 // Empty when there are none.
 std::vector<int32_t> KN_Buffer_Slivers(const int32_t* polygon, double width, double length);
 
-// Dissolves of outlines count how often those run around a place, so two halves of an area that run
-// around their ground in opposite ways would not add up.
-//
-// Whether the boundary of an area crosses or touches itself.
+// Whether the boundary of an area crosses or touches itself. Its halves may then run around their
+// ground in opposite ways, and a dissolve of outlines, which counts how often those run around a
+// place, would take one off the other.
 bool KN_Buffer_Crosses_Itself(const int32_t* polygon);

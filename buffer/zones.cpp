@@ -1,10 +1,10 @@
 #include "buffer/zones.h"
 
+#include "buffer/angularity.h"
 #include "runtime/log.h"
 
 namespace {
 
-constexpr double kAngular = 4;  // degrees
 constexpr int32_t kMostZones = 80;
 constexpr double kLeastZoneRatio = 0.013;  // of a segment to a zone's distance
 
@@ -75,10 +75,6 @@ void log_zone_list(const KN_BufferZoneList& zones) {
 }
 
 }  // namespace
-
-bool KN_Buffer_Is_Angular(double angularity) {
-  return angularity >= 0 && angularity < kAngular;
-}
 
 KN_BufferZoneList KN_BufferZones_Init(double segment_ratio, bool no_split, double distance,
                                       double angularity) {

@@ -26,17 +26,11 @@ struct KN_BufferZoneList {
   bool quiet = false;   // zones are not logged
 };
 
-constexpr double KN_NO_ANGULARITY = -1;
-
-// Whether the angles of the input are about right ones, as those of buildings are. Angularity is
-// how far their mean lies from 90 degrees.
-bool KN_Buffer_Is_Angular(double angularity);
-
 // The ratio of the mean length of segments to the distance above which they count as long.
 constexpr double kLongSegments = 0.8;
 
 // 1 to 80 equal zones: more, the smaller that ratio is, unless `no_split`; and two for angular
-// input whose segments are not long.
+// input (angularity.h) whose segments are not long.
 KN_BufferZoneList KN_BufferZones_Init(double segment_ratio, bool no_split, double distance,
                                       double angularity);
 

@@ -77,14 +77,17 @@ struct KN_RelateInputs {
   bool is_queried(int32_t place) const { return place < queried(); }
   const KN_RelateInput& input_of(int32_t place) const { return is_queried(place) ? first : second; }
 
+  // A feature's number in its input counts from 1.
   int32_t place(const KN_RelateInput& input, int32_t feature) const {
     return (&input == &first ? 0 : queried()) + feature - 1;
+  }
+  int32_t feature_at(int32_t place) const {
+    return place - (is_queried(place) ? 0 : queried()) + 1;
   }
 
   // The parts of a line, or the points of a multipoint.
   int32_t parts_of(int32_t place) const {
-    return place < queried() ? first.parts.part_counts[place]
-                             : second.parts.part_counts[place - queried()];
+    return input_of(place).parts.part_counts[feature_at(place) - 1];
   }
 };
 

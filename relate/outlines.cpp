@@ -5,13 +5,13 @@
 
 #include "host/mbr.h"
 #include "host/progress.h"
+#include "ovproc/input/extents.h"
+#include "request/feature_assembly.h"
 #include "runtime/channels.h"
 
 namespace {
 
-// Of a geometry record; its vertices follow.
-constexpr int32_t kHeaderWords = 10;
-
+constexpr int32_t kHeaderWords = sizeof(KN_ResultHeader) / sizeof(int32_t);
 constexpr int32_t kVertexWords = sizeof(KN_ShapeVertex) / sizeof(int32_t);
 
 double cross_of(const OvCoord& a, const OvCoord& b) {
@@ -34,9 +34,7 @@ KN_Outlines::KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& pa
   grid_.xy.y_origin = params.y_origin;
   grid_.xy.scale = params.xy_scale;
   grid_.rounding = OvRounding::false_origin;
-  const KN_Mbr& all = params.extent;
-  const OvBox extent{ov_coord_x_to_grid(grid_, all.xmin), ov_coord_x_to_grid(grid_, all.xmax),
-                     ov_coord_y_to_grid(grid_, all.ymin), ov_coord_y_to_grid(grid_, all.ymax)};
+  const OvBox extent = ov_input_box_on_grid(grid_, params.extent);
   host_.hooks.context = inputs.first.image.get();
   host_.hooks.interrupt = [](void* image) {
     KN_Interrupt_Check(*static_cast<KN_ClassImage*>(image));
@@ -61,10 +59,11 @@ void KN_Outlines::read(const KN_RelateInput& input, const OvBox& extent) {
 
 void KN_Outlines::read_part(const KN_ImageTable& table, int32_t record, bool is_point,
                             const OvBox& extent) {
-  int32_t words = 0, header[2];
+  int32_t words = 0;
+  KN_ResultHeader header;
   KN_Channel_Check(KN_Channel_Seek_Record(*table.cache, table.channel, record, words));
-  KN_Channel_Check(KN_Channel_Read(*table.cache, 1, 2, header));
-  const int32_t count = is_point ? 1 : header[1];
+  KN_Channel_Check(KN_Channel_Read(*table.cache, 1, kHeaderWords, &header));
+  const int32_t count = is_point ? 1 : header.vertices;
   outlines_.back().is_malformed |= count == 0;
   if (count == 0) return;
 

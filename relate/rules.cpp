@@ -21,6 +21,7 @@
 #include "relate/rules.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <optional>
 #include <span>
 
@@ -278,7 +279,7 @@ constexpr Turn kPointPointTurns[] = {{kPointsWithPoints}};
 
 struct Plan {
   std::span<const Turn> turns;
-  KN_OPTION relations[13];  // 0 behind the last
+  std::initializer_list<KN_OPTION> relations;
   KN_STATUS refusal = KN_STATUS_RELATION_OPTION;
 };
 
@@ -318,7 +319,7 @@ bool is_due(const Turn& turn, const KN_ClassImage& first, const KN_ClassImage& s
 // Only where there is something to relate does the relation matter.
 void check_relation(const KN_RelateCall& call, const KN_RelateInputs& inputs) {
   const Plan& plan = plan_of(call);
-  const bool is_known = call.relation != 0 && std::ranges::count(plan.relations, call.relation);
+  const bool is_known = std::ranges::count(plan.relations, call.relation);
   for (const Turn& turn : plan.turns)
     if (!is_known && is_due(turn, *(inputs.*turn.sides[0]).image, *(inputs.*turn.sides[1]).image))
       throw plan.refusal;

@@ -29,17 +29,15 @@ KN_RelateShare::KN_RelateShare(const KN_RelateCall& call, const KN_RelateInputs&
     side.image = side.own.get();
   }
   for (const int32_t place : places) {
-    const bool is_queried = inputs.is_queried(place);
-    const KN_RelateInput& input = is_queried ? inputs.first : inputs.second;
-    Side& side = sides_[!is_queried];
-    input.each_record(
-        place - (is_queried ? 0 : inputs.queried()) + 1, [&](KN_FTYPE table, int32_t record) {
-          const KN_ImageTable& from = input.image->kind(table).geometry;
-          KN_ImageTable& to = side.image->kind(table).geometry;
-          KN_Channel_Check(
-              KN_Channel_Alias_Record(*from.cache, from.channel, record, to.channel, ++to.records));
-          if (table == KN_FTYPE_POINT) side.points.push_back(record - 1);
-        });
+    const KN_RelateInput& input = inputs.input_of(place);
+    Side& side = sides_[!inputs.is_queried(place)];
+    input.each_record(inputs.feature_at(place), [&](KN_FTYPE table, int32_t record) {
+      const KN_ImageTable& from = input.image->kind(table).geometry;
+      KN_ImageTable& to = side.image->kind(table).geometry;
+      KN_Channel_Check(
+          KN_Channel_Alias_Record(*from.cache, from.channel, record, to.channel, ++to.records));
+      if (table == KN_FTYPE_POINT) side.points.push_back(record - 1);
+    });
   }
 }
 

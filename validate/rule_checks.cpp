@@ -5,6 +5,7 @@
 #include "validate/rule_checks.h"
 
 #include <array>
+#include <initializer_list>
 #include <span>
 
 #include "ovproc/base/triple_set.h"
@@ -36,10 +37,10 @@ bool upright(const Member& m) {
   return line(m) && m.upright;
 }
 bool line_end(const Member& m) {
-  return line(m) && (m.negative || m.upright);
+  return line(m) && (m.ends || m.upright);
 }
 bool line_inside(const Member& m) {
-  return line(m) && !m.negative;
+  return line(m) && !m.ends;
 }
 
 // ---- An element
@@ -104,7 +105,7 @@ Members decode(const Element& at, const OvClassList* list, std::vector<Member>& 
                        .layer = layer,
                        .number = number,
                        .count = ov_entry_count(*entry),
-                       .negative = entry->key < 0,
+                       .ends = entry->key < 0,
                        .doubled = ov_key_layer(entry->key) != layer,
                        .upright = ov_entry_is_flagged(*entry)});
   }
@@ -289,8 +290,8 @@ struct Ends {
     for (const Member& m : members) {
       if (!line(m) || !rule.matches1(*m.feature)) continue;
       if (m.upright && ++uprights == 1) first_upright = &m;
-      if (m.negative && ++ends <= 2) (ends == 1 ? first : second) = &m;
-      passed |= !m.negative && !m.upright;
+      if (m.ends && ++ends <= 2) (ends == 1 ? first : second) = &m;
+      passed |= !m.ends && !m.upright;
     }
   }
 };
@@ -316,7 +317,7 @@ bool any_matches(KN_Rules rules, const Member& first, const Member& second) {
 // A common end counts once, however many rules ask.
 void count_common_ends(const Element& at, KN_Rules rules) {
   each_pair(at.a, line, [&](const Member& a, const Member& b) {
-    if (a.negative && b.negative && (any_matches(rules, a, b) || any_matches(rules, b, a)))
+    if (a.ends && b.ends && (any_matches(rules, a, b) || any_matches(rules, b, a)))
       at.count(OV_PAIR_COMMON_ENDS, std::min(a.number, b.number), std::max(a.number, b.number));
   });
 }
@@ -374,7 +375,7 @@ enum Reads {
 };
 
 struct Row {
-  std::array<int32_t, 6> types;
+  std::initializer_list<int32_t> types;
   OvRuleElement element;
   Check check;
   Reads reads = kListA;
@@ -457,8 +458,7 @@ constexpr auto kRowsOfType = [] {
   std::array<std::array<const Row*, kMostRows + 1>, kLastType + 1> rows{};
   std::array<std::size_t, kLastType + 1> counts{};
   for (const Row& row : kChecks)
-    for (const int32_t type : row.types)
-      if (type) rows[type][counts[type]++] = &row;
+    for (const int32_t type : row.types) rows[type][counts[type]++] = &row;
   return rows;
 }();
 

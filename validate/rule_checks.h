@@ -17,10 +17,10 @@ struct KN_RuleMember {
   const KN_IdEntry* feature;
   OvKind geometry;
   int32_t layer, number;  // the layer is the feature's own
-  int32_t count;
-  bool negative;  // at a vertex: a line ends; along a segment only its direction
-  bool doubled;   // at a vertex: a closed line ends; along a segment: the line runs there again
-  bool upright;
+  int32_t count;          // of its upright parts or, at a counted vertex, of its segments there
+  bool ends;              // at a vertex: a line ends there; means nothing along a segment
+  bool doubled;  // at a vertex: a closed line ends; along a segment: the line runs there again
+  bool upright;  // a line that has several heights at this one place
   bool goes_on = false;  // at a face: the feature also lies beyond the segment
 };
 

@@ -16,7 +16,8 @@ OvCoord on_chord(const OvCoord& a, const OvCoord& b, double share) {
   return {a.x + share * ov_longitude_step(a.x, b.x), a.y + share * (b.y - a.y)};
 }
 
-// Halves a geodesic until the chord of its first piece passes the piece's middle closely enough.
+// Halves a geodesic until the chord of its first piece passes the piece's middle closely enough,
+// and answers how long that is. The set-up only has to know that it ends.
 double ov_geodesic_max_step(const OvGlobe& globe, const OvGeodesic& way, double chord_height) {
   OvCoord end = way.b;
   double step = way.length;

@@ -6,8 +6,8 @@
 //                                mirrored; half the tolerance; twice; with its loops left in
 //   on a track                   mirrored; half the tolerance, with its loops left in
 //
-// A one-sided buffer whose split fails stays unsplit. What the host has answered is never
-// tried again.
+// A one-sided buffer whose split fails stays unsplit. What the host has answered is never tried
+// again.
 
 #include "buffer/passes/line_attempt.h"
 

@@ -70,7 +70,7 @@ void KN_AreaRedPass::finish() {
     KN_Buffer_Dissolve_Zone(op_, pass_.least_tolerance);
 }
 
-// To planar buffers: a polygon that the last dissolve takes up.
+// Planar buffers take polygons as they come, for the last dissolve to unite.
 void KN_AreaRedPass::add_piece(const KN_Feature& polygon) {
   KN_Buffer_Keep(op_, polygon, nullptr);
 }
@@ -122,8 +122,8 @@ void KN_AreaRedPass::draw_on_tracks(Area& area, const KN_StretchTable& stretches
   const auto sink = [&](KN_Feature& polygon) {
     planar ? add_piece(polygon) : area.bands.push_back(KN_KeptShape(polygon));
   };
-  std::vector<std::vector<OvCoord>> drawn(std::max(op_.tracks, 1) +
-                                          1);  // the last stretch of each track
+  const int32_t tracks = std::max(op_.tracks, 1);
+  std::vector<std::vector<OvCoord>> drawn(tracks + 1);  // the last stretch of each, from 1
   const auto drawing = [&](KN_AreaOutlining how) -> KN_DrawStretch {
     return [&, how](int32_t track, const KN_Stretch& stretch, KN_WorkImage& feature,
                     KN_WorkImage& outlines) {

@@ -86,8 +86,7 @@ struct KN_AreaOutlining {
   bool outer_side_only = false;  // in the plane, where the area itself covers the inner one
 };
 
-// Gives the outline of a stretch to a sink. `vertices`, if given, takes those of the
-// stretch.
+// Gives the outline of a stretch to a sink. `vertices`, if given, takes those of the stretch.
 void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutlining& how,
                                  const KN_Stretch& stretch, KN_WorkImage& feature,
                                  const KN_BufferSink& sink, bool host_numbers,

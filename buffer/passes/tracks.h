@@ -44,8 +44,8 @@ struct KN_BandCheck {
 };
 
 // Draws and dissolves every stretch, on op.tracks tracks: one at least, and no more than stretches.
-// The polygons reach the sink in the order of the stretches, whichever track made them, and
-// only when all have succeeded. Throws the status of the first track that failed.
+// The polygons reach the sink in the order of the stretches, whichever track made them, and only
+// when all have succeeded. Throws the status of the first track that failed.
 void KN_BufferTracks_Run(KN_BufferOperation& op, const KN_Feature& feature, KN_FTYPE kind,
                          const KN_StretchTable& stretches, double tolerance,
                          const KN_DrawStretch& draw, const KN_BufferSink& sink,

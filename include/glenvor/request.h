@@ -1,8 +1,7 @@
 #pragma once
 
 // One run of the overlay processor, described field by field. The engine's operations fill this
-// record themselves; a host fills it only for KN_OVPROC_Overlay, as
-// examples/shapefiles.cpp does.
+// record themselves; a host fills it only for KN_OVPROC_Overlay, as examples/shapefiles.cpp does.
 //
 // ---- The least that a request holds
 //

@@ -48,7 +48,7 @@ struct OvPlanarOptions {
 };
 
 // The whole phase. Leaves the iterations and what they did in work.counts, and frees what only it
-// needs.
+// needs. Throws OV_CRACK_OVERFLOW for a crowded cell, if that ends the run.
 void ov_crack_cluster(OvWorkArea& work, const OvPlanarOptions& options);
 
 // The phase of the small run over the layers' boxes.

@@ -117,12 +117,11 @@ bool add_ring(OvFeatureRecord& record, OvRingValues values) {
   return true;
 }
 
-// Shows the rings of a layer that the run will read, up to so many vertices, and says if there are
-// more.
+// Shows the rings of a layer that the run will read, until that many vertices have been shown.
+// Answers whether it has come to the end.
 template <class Judge>
-void show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX,
-                bool* is_part = nullptr) {
-  const bool are_all = ov_input_each_record_while(record, [&] {
+bool show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX) {
+  return ov_input_each_record_while(record, [&] {
     KN_RecordPool_Count(record.work.pools);
     if (!lies_in_window(record)) return true;
     ov_input_read_vertices(record);
@@ -130,15 +129,15 @@ void show_rings(OvFeatureRecord& record, Judge& judge, int64_t most = INT64_MAX,
     most -= record.vertex_count;
     return most > 0;
   });
-  if (is_part && !are_all) *is_part = true;
 }
 
-void show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most, bool& is_part) {
+bool show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most_of_each) {
+  bool are_all = true;
   for (int32_t layer = 0; layer < 2 && !overlaps.gave_up(); ++layer) {
-    const auto [channel, header] = ov_input_open_table(work, work.params->layers[layer].source);
-    OvFeatureRecord record(work, channel, layer + 1, kForm);
-    show_rings(record, overlaps, most, &is_part);
+    OvFeatureRecord record = ov_input_open_layer(work, layer, kForm);
+    are_all &= show_rings(record, overlaps, most_of_each);
   }
+  return are_all;
 }
 
 // A part of each layer tells whether the search pays. Small layers are that part.
@@ -146,12 +145,11 @@ void find_plain_overlaps(OvWorkArea& work) {
   constexpr int64_t kSample = 20'000;
   const int32_t layers_named = work.params->asked() == OvAsked::clipped_areas ? 1 : 2;
   auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
-  bool is_part = false;
-  show_both_layers(work, *overlaps, kSample, is_part);
+  const bool has_seen_all = show_both_layers(work, *overlaps, kSample);
   if (!overlaps->pays()) return;
-  if (is_part) {
+  if (!has_seen_all) {
     overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
-    show_both_layers(work, *overlaps, INT64_MAX, is_part);
+    show_both_layers(work, *overlaps, INT64_MAX);
     if (!overlaps->pays()) return;
   }
   overlaps->judge();
@@ -187,8 +185,8 @@ void find_skipped_rings(OvFeatureRecord& record) {
 }
 
 void read_layer(OvWorkArea& work, int32_t index, bool ranked) {
-  const OvParamBlock& params = *work.params;
-  OvLayer& layer = work.params->layers[index];
+  OvParamBlock& params = *work.params;
+  OvLayer& layer = params.layers[index];
   const auto [channel, header] = ov_input_open_table(work, layer.source);
   OvFeatureRecord record(work, channel, index + 1, kForm);
   OvRingValues values = layer_values(work, record.layer, header);

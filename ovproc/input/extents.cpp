@@ -10,7 +10,6 @@
 #include "ovproc/base/coords.h"
 #include "ovproc/base/exchange.h"
 #include "ovproc/input/class_table.h"
-#include "ovproc/input/readers.h"
 #include "runtime/log.h"
 
 namespace {
@@ -150,17 +149,20 @@ OvBox read_text_extent(const OvSource& source) {
   return box;
 }
 
-OvBox read_layer_extent(OvWorkArea& work, int32_t layer, const OvSource& source) {
+OvBox ov_input_read_cache_extent(const OvWorkArea& work, const OvLayer& layer) {
+  const OvTableHeader header = ov_input_open_table(work, layer.source).header;
+  return header.has_features() ? ov_input_box_on_grid(work.frame.mapping, header.extent)
+                               : OV_EMPTY_BOX;
+}
+
+OvBox read_layer_extent(const OvWorkArea& work, const OvLayer& layer, const OvSource& source) {
   if (source.kind == OvSourceKind::channel) return ov_input_read_cache_extent(work, layer);
   if (is_text(source.kind)) return read_text_extent(source);
   KN_Mbr extent;
   const auto get_extent = source.kind == OvSourceKind::shapefile ? ov_exchange.Shapefile_Get_Extent
                                                                  : ov_exchange.Coverage_Get_Extent;
   get_extent(source.name, extent);
-  if (is_empty(extent)) return OV_EMPTY_BOX;
-  const OvCoordConversion& c = work.frame.mapping;
-  return {ov_coord_x_to_grid(c, extent.xmin), ov_coord_x_to_grid(c, extent.xmax),
-          ov_coord_y_to_grid(c, extent.ymin), ov_coord_y_to_grid(c, extent.ymax)};
+  return is_empty(extent) ? OV_EMPTY_BOX : ov_input_box_on_grid(work.frame.mapping, extent);
 }
 
 // Text sources alone set up no mapping. Their extent is then what tolerances are measured by.
@@ -213,7 +215,7 @@ void ov_input_read_extents(OvWorkArea& work) {
     OvLayer& layer = params.layers[k];
     OvBox& box = layer.extent;
     const OvSource source = ov_input_parse_source(layer.source);
-    box = read_layer_extent(work, k, source);
+    box = read_layer_extent(work, layer, source);
     all = {std::min(all.xmin, box.xmin), std::max(all.xmax, box.xmax), std::min(all.ymin, box.ymin),
            std::max(all.ymax, box.ymax)};
     only_texts &= is_text(source.kind) || box == OV_EMPTY_BOX;
@@ -235,4 +237,9 @@ void ov_input_read_extents(OvWorkArea& work) {
     widen(box.ymin, box.ymax, all.ymin, all.ymax);
   }
   params.extent = all;
+}
+
+OvBox ov_input_box_on_grid(const OvCoordConversion& mapping, const KN_Mbr& box) {
+  return {ov_coord_x_to_grid(mapping, box.xmin), ov_coord_x_to_grid(mapping, box.xmax),
+          ov_coord_y_to_grid(mapping, box.ymin), ov_coord_y_to_grid(mapping, box.ymax)};
 }

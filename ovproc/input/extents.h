@@ -12,3 +12,7 @@ void ov_input_coordinate_conversion(OvWorkArea& work);
 
 // The grid extent of every layer, and of the run. OV_EMPTY_BOX marks a layer without features.
 void ov_input_read_extents(OvWorkArea& work);
+constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
+
+// What a box in coordinates is on the grid.
+OvBox ov_input_box_on_grid(const OvCoordConversion& mapping, const KN_Mbr& box);

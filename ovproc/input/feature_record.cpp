@@ -5,7 +5,6 @@
 
 #include "ovproc/base/coords.h"
 #include "ovproc/input/class_table.h"
-#include "ovproc/input/readers.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
 #include "runtime/unaligned.h"
@@ -97,8 +96,9 @@ void read_item(const OvFeatureRecord& record, const int32_t* word, OvVertexAttr&
 // An item with a negative number adds to the vertex of the item before: there the source repeated a
 // point, which the record leaves out.
 //
-// Visits that follow each other are told by their positions. A ring ends at its first vertex, so
-// each part keeps its own length clear of the parts before and behind it.
+// Where a feature passes two vertices several times, the visits with the nearest positions belong
+// to one segment. The last segment of a ring leads back to its first position. So each part has as
+// much room before and behind it as it is long, and no other part seems nearer.
 void read_attrs(OvFeatureRecord& record, int32_t skipped, int32_t items) {
   const int32_t size = item_words(record);
   const int64_t first = first_item_word(record) + int64_t{size} * skipped;
@@ -159,13 +159,8 @@ void read_part_classes(OvFeatureRecord& record, PartEntries entries, int32_t fir
   const int32_t total = entries.end - entries.begin;
   if (total == 0) return;
   record.work.params->has_part_classes = true;
-  if (!read_entries(record, entries)) {
-    if (record.form == OvRecordForm::grid)
-      throw OV_RESULT_CHANNEL;
-    else
-      throw OV_CHANNEL_RECORD;
-    return;
-  }
+  if (!read_entries(record, entries))
+    throw record.form == OvRecordForm::grid ? OV_RESULT_CHANNEL : OV_CHANNEL_RECORD;
 
   KN_PoolSet& pools = record.work.pools;
   const auto entry = [&](int32_t i) { return load<PartEntry>(&record.block[i * kPartWords]); };
@@ -326,19 +321,4 @@ int32_t ov_input_next_number(OvWorkArea& work) {
 
 int64_t ov_input_clear_distance(const OvWorkArea& work) {
   return 3 * ov_round(work.params->cluster_tolerance + 1);
-}
-
-bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box) {
-  const OvCoordConversion& c = work.frame.mapping;
-  const OvBox grid{ov_coord_x_to_grid(c, box.xmin), ov_coord_x_to_grid(c, box.xmax),
-                   ov_coord_y_to_grid(c, box.ymin), ov_coord_y_to_grid(c, box.ymax)};
-  return grid.meets(work.params->window);
-}
-
-OvBox ov_input_read_cache_extent(OvWorkArea& work, int32_t layer) {
-  const OvTableHeader header = ov_input_open_table(work, work.params->layers[layer].source).header;
-  if (!header.has_features()) return OV_EMPTY_BOX;
-  const OvCoordConversion& c = work.frame.mapping;
-  return {ov_coord_x_to_grid(c, header.extent.xmin), ov_coord_x_to_grid(c, header.extent.xmax),
-          ov_coord_y_to_grid(c, header.extent.ymin), ov_coord_y_to_grid(c, header.extent.ymax)};
 }

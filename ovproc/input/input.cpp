@@ -29,7 +29,7 @@ void use_layer_window(const OvWorkArea& work) {
   params.filtering = true;
 }
 
-// --- The reader of a layer ---
+// ---- The reader of a layer
 
 void read_channel_areas(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;

@@ -5,9 +5,9 @@
 
 #include "ovproc/base/work_area.h"
 
-// The whole phase. When it sets the parameters' no_features, no store was made: the
-// run opens and closes its sinks, writes its report and ends well. It leaves its settings to later
-// runs all the same, since those that continue it need a mapping.
+// The whole phase. When it sets the parameters' no_features, no store was made: the run opens and
+// closes its sinks, writes its report and ends well. It leaves its settings to later runs all the
+// same, since those that continue it need a mapping.
 void ov_input_run(OvWorkArea& work);
 
 // Its steps besides those of ovproc/input/extents.h, for runs that read their input themselves. The

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr OvRecordForm kForm = OvRecordForm::coordinates;
+
 // Lines run through areas of their own layer in some runs: all of them then lie outside.
 bool lies_outside(const OvWorkArea& work) {
   return work.params->markers.points_after_areas || work.params->code_is(OV_OP_AUTO_COMPLETE);
@@ -48,15 +50,14 @@ void set_ends(const OvFeatureRecord& record, const LineRange& range, OvLineValue
 }
 
 void read_layer(OvWorkArea& work, int32_t layer, OvNearWays* near_ways, ChooseVertices choose) {
-  constexpr OvRecordForm form = OvRecordForm::coordinates;
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, kForm);
   const OvParamBlock& params = *work.params;
   const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
-  const bool numbers_ends = (work.params->splits_polygons() || work.params->builds_arcs()) &&
-                            !params.unnumbered_line_ends;
+  const bool numbers_ends =
+      (params.splits_polygons() || params.builds_arcs()) && !params.unnumbered_line_ends;
   const bool numbers_segments =
-      params.tiled_run && (work.params->code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) ||
-                           work.params->overlays_lines_with_lines());
+      params.tiled_run && (params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR) ||
+                           params.overlays_lines_with_lines());
   int32_t feature = 0, segments = 0;
   bool left_out = false;
 
@@ -84,12 +85,12 @@ void read_layer(OvWorkArea& work, int32_t layer, OvNearWays* near_ways, ChooseVe
     set_ends(record, range, values);
     ov_input_add_line(record, range.first, range.last, values);
   });
-  if (params.markers.checks_elements || params.markers.no_crack_cluster ||
-      work.params->names_sides() || work.params->code_is(OV_OP_ARCS))
+  if (params.markers.checks_elements || params.markers.no_crack_cluster || params.names_sides() ||
+      params.code_is(OV_OP_ARCS))
     ov_input_report_left_out(work, left_out);
 }
 
-// --- Stretches ---
+// ---- Stretches
 
 // The record's window says which vertices lie along the line to be buffered on one side, with the
 // ways out at both ends. A closed stretch needs none. A record without a window is all stretch.
@@ -102,7 +103,7 @@ void choose_stretch(OvFeatureRecord& record, LineRange& range) {
   range = closed ? LineRange{start, end - 2, {}} : LineRange{start - 1, end - 1, {}};
 }
 
-// --- Lines against areas ---
+// ---- Lines against areas
 
 // A host without the hook has classes of one type only.
 int32_t class_type(const OvFeatureRecord& record) {
@@ -143,8 +144,7 @@ void ov_input_read_line_stretches(OvWorkArea& work, int32_t layer) {
 // Lines that stay whole are read twice: once to be joined with what they meet, and once with
 // vertices of their own, each time with half their weight.
 void ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
-  constexpr OvRecordForm form = OvRecordForm::coordinates;
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, kForm);
   const OvKeyList outside(ov_make_key(work.pools, record.layer, 1));
   ov_input_each_record(record, [&] {
     if (class_type(record) != KN_CLASS_LINES) return add_line_with_areas(record, outside, 1);
@@ -158,7 +158,7 @@ void ov_input_read_lines_with_areas(OvWorkArea& work, int32_t layer) {
 
 OvAttrList* ov_input_read_line_record(OvWorkArea& work, int32_t channel, int32_t number,
                                       int32_t start_mark, int32_t end_mark) {
-  OvFeatureRecord record(work, channel, 1, OvRecordForm::coordinates);
+  OvFeatureRecord record(work, channel, 1, kForm);
   if (!ov_input_seek_record(record, number)) throw OV_NO_SUCH_RECORD;
   ov_input_read_header(record);
   ov_input_read_vertices(record);

@@ -54,8 +54,7 @@ void add_single_point(OvFeatureRecord& record, const OvLineStubs& stubs) {
 void ov_input_read_lines_grid(OvWorkArea& work, int32_t layer) {
   const OvParamBlock& params = *work.params;
   const OvMarkers& markers = params.markers;
-  constexpr OvRecordForm form = OvRecordForm::grid;
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, OvRecordForm::grid);
   bool left_out = false;
 
   ov_input_each_record(record, [&] {

@@ -56,7 +56,7 @@ bool OvPlainOverlaps::next_is_skipped() {
   return rings_[next_++].is_skipped;
 }
 
-// --- Which outlines stand in each other's way
+// ---- Which outlines stand in each other's way
 
 // Where areas of one layer meet, the run finds pieces that lie in both.
 void OvPlainOverlaps::part_layers() {
@@ -137,7 +137,7 @@ bool OvPlainOverlaps::take_turns(int32_t side) {
   return true;
 }
 
-// --- What they have in common
+// ---- What they have in common
 
 // The run must look at a ring that lies in several areas. It knows these, for they overlap.
 void OvPlainOverlaps::count_areas_around() {

@@ -27,8 +27,7 @@ void add_image_points(OvFeatureRecord& record, bool of_line_layer,
 }
 
 void read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
-  constexpr OvRecordForm form = OvRecordForm::grid;
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, OvRecordForm::grid);
   const OvMarkers& markers = work.params->markers;
   ov_input_each_record(record, [&] {
     if (single_only && record.vertex_count != 1) return;
@@ -48,15 +47,13 @@ void read_points_grid(OvWorkArea& work, int32_t layer, bool single_only) {
 }  // namespace
 
 void ov_input_read_points(OvWorkArea& work, int32_t layer) {
-  constexpr OvRecordForm form = OvRecordForm::coordinates;
   OvNearWays near_ways(work);
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
-  ov_input_each_record(record, [&] { return add_image_points(record, false, &near_ways); });
+  OvFeatureRecord record = ov_input_open_layer(work, layer, OvRecordForm::coordinates);
+  ov_input_each_record(record, [&] { add_image_points(record, false, &near_ways); });
 }
 
 void ov_input_read_line_points(OvWorkArea& work, int32_t layer) {
-  constexpr OvRecordForm form = OvRecordForm::coordinates;
-  OvFeatureRecord record = ov_input_open_layer(work, layer, form);
+  OvFeatureRecord record = ov_input_open_layer(work, layer, OvRecordForm::coordinates);
   double logged_weight = -1;
   int32_t logged_rank = 64;
   ov_input_each_record(record, [&] {

@@ -4,14 +4,15 @@
 //
 // A layer is given by its index in the run's parameters, from 0; its channel lies in the current
 // channel cache of the run's context. The driver has set up the mapping, the store and the input
-// switches before. A channel without features is no failure. Segments that a reader
-// has added before it fails stay in the store. While the parameters' filtering is set they skip
-// what lies wholly outside the window. ovproc/input/class_table.h opens their channels.
+// switches before. A channel without features is no failure. Segments that a reader has added
+// before it fails stay in the store. While the parameters' filtering is set they skip what lies
+// wholly outside the window. ovproc/input/class_table.h opens their channels.
 
 #include <span>
 
 #include "ovproc/base/seam_record.h"
 #include "ovproc/base/work_area.h"
+#include "ovproc/input/extents.h"
 
 // Class-image tables: coordinates, behind a header record.
 void ov_input_read_areas(OvWorkArea& work, int32_t layer);
@@ -53,10 +54,7 @@ struct OvFirstVertex {
 };
 OvFirstVertex ov_input_read_first_vertex(OvWorkArea& work, int32_t channel, int32_t record);
 
-// The extent of a layer's class-image table on the grid; OV_EMPTY_BOX when it holds no feature.
-// Throws OV_CHANNEL_RECORD when its header cannot be read.
-constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
-OvBox ov_input_read_cache_extent(OvWorkArea& work, int32_t layer);
-
 // Whether a box in coordinates meets the filter window.
-bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box);
+inline bool ov_input_box_in_window(const OvWorkArea& work, const KN_Mbr& box) {
+  return ov_input_box_on_grid(work.frame.mapping, box).meets(work.params->window);
+}

@@ -2,7 +2,7 @@
 
 // Random features for tests, written to the result channels like those of a run. They fill the
 // extent of the class-image table that is the request's first layer. The same request gives the
-// same features. Both answer
+// same features. Answers and failures are those of Ovproc_Run.
 
 #include "glenvor/request.h"
 

@@ -11,5 +11,7 @@ inline bool ov_bounds_faces(const OvHalfSegment& half) {
 }
 
 // Fills OvWorkArea::polygons and the arcs of the selected segments, and numbers the nodes that are
-// not numbered yet. Throws OV_FACE_SIDES.
+// not numbered yet. Throws OV_FACE_SIDES for a face that is selected along a part of its outline
+// alone. OV_STORE_CONTRADICTION ends the run where the segments are not planar, OV_TOO_MANY_FACES
+// at the limit.
 void ov_structure_build_polygons(OvWorkArea& work, OvNodeSink node);

@@ -85,7 +85,7 @@ void ov_structure_run(OvWorkArea& work, OvNodeSink node) {
   if (!(leaves_some || removes_singularities(*work.params)) || !remove_singularities(work)) return;
   if (ov_logging(work)) KN_Log_Print(work.log, "  Singularities removed\n");
   // The same polygons get the same numbers, but their rings have changed.
-  return ov_structure_build_polygons(work, node);
+  ov_structure_build_polygons(work, node);
 }
 
 void ov_structure_label_unselected(OvWorkArea& work) {

@@ -7,9 +7,11 @@
 
 #include "ovproc/base/work_area.h"
 
-// Numbers polygons and nodes, then removes boundaries with one polygon on both sides where the run
-// asks for it. `node` is told of every node that is numbered; it may be null.
+// Is told of every node that is numbered. May be null.
 using OvNodeSink = void (*)(OvWorkArea& work, int32_t node, const OvVertex& vertex);
+
+// Numbers polygons and nodes, then removes boundaries with one polygon on both sides where the run
+// asks for it. Throws as ov_structure_build_polygons does (faces.h).
 void ov_structure_run(OvWorkArea& work, OvNodeSink node);
 
 // Where no ring is needed or wanted, what lies outside all polygons is polygon 1.

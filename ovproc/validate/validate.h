@@ -15,8 +15,9 @@
 //                     face (of a segment)  areas beside it  its line        none
 //
 // In the owners of a vertex a line's key is negative at its end and positive inside it, lies in the
-// folded layer at the last vertex of a closed line, and is flagged for an upright line. The
-// "segments" of a counted vertex are the lines there, each counted once for every segment.
+// folded layer at the last vertex of a closed line, and is flagged for an upright line, which has
+// several heights at one place. The "segments" of a counted vertex are the lines there, each
+// counted once for every segment.
 
 #include <cstdint>
 
