@@ -415,7 +415,7 @@ OvAsked asked_of_areas(const OvParamBlock& params) {
                                       : OvAsked::everything;
 }
 
-// Part classes are told by whole rings alone, and gaps only where lines close them.
+// Gaps are told only where lines close them.
 bool asks_for_borders(const OvParamBlock& params) {
   const OvOutputs& out = params.outputs;
   const bool has_areas = std::any_of(
@@ -426,7 +426,7 @@ bool asks_for_borders(const OvParamBlock& params) {
                                       OV_OP_CLIP_AREAS_NONPLANAR)) &&
          params.request.FeatureType[0] == KN_OUTPUT_REGION && has_areas &&
          params.rings_wanted == completes && out.channels && !out.coverage && !out.database &&
-         !out.par && !params.has_part_classes;
+         !out.par;
 }
 
 }  // namespace

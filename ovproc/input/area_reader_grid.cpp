@@ -1,7 +1,6 @@
 // The area readers of result channels, whose records hold all rings of a polygon.
 
 #include <algorithm>
-#include <utility>
 
 #include "ovproc/input/readers.h"
 #include "ovproc/input/ring_segments.h"
@@ -60,23 +59,6 @@ bool is_selected(const OvFeatureRecord& record) {
          static_cast<int32_t>(record.group) == params.request.ProcessorOption;
 }
 
-// Appends the rings of a record to those of a region, with their attributes and part classes.
-void move_rings(OvFeatureRecord& record, OvFeatureRecord& region) {
-  if (!region.points.empty()) {
-    region.points.push_back(OV_SEPARATOR);
-    region.attrs.push_back(nullptr);
-    region.parts.push_back(nullptr);
-  }
-  for (std::size_t i = 0; i < record.points.size(); ++i) {
-    region.points.push_back(record.points[i]);
-    region.attrs.push_back(std::exchange(record.attrs[i], nullptr));
-    region.parts.push_back(record.parts[i]);
-  }
-  for (OvClassList*& list : record.part_lists)
-    region.part_lists.push_back(std::exchange(list, nullptr));
-  region.part_entries += record.part_entries;
-}
-
 }  // namespace
 
 void ov_input_read_areas_grid(OvWorkArea& work, int32_t layer) {
@@ -98,21 +80,16 @@ void ov_input_read_areas_grid(OvWorkArea& work, int32_t layer) {
   if (params.dissolve_mode && !any_selected) params.dissolve_mode = kGroupEmpty;
 }
 
-void ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records) {
-  OvFeatureRecord record(work, channel, 1, kForm), region(work, channel, 1, kForm);
-  for (const int32_t number : records) {
-    if (!ov_input_seek_record(record, number)) throw OV_NO_SUCH_RECORD;
-    ov_input_read_header(record);
-    ov_input_read_vertices(record);
-    ov_input_read_part_classes(record);
-    move_rings(record, region);
-  }
-  const OvInnerSegments inner(region.points);
-  const OvKeyList area(ov_make_key(work.pools, region.layer, records.front()));
-  add_rings(region, {.sides = {.right_mask = ov_layer_bit(region.layer),
-                               .right = &area.list,
-                               .sequence_fixed = true},
-                     .rank = work.params->point_preference == OV_PREFER_VERTICES ? 3 : 2,
-                     .marks_part_ends = region.part_entries != 0,
-                     .left_out = &inner});
+void ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t number) {
+  OvFeatureRecord outline(work, channel, 1, kForm);
+  if (!ov_input_seek_record(outline, number)) throw OV_NO_SUCH_RECORD;
+  ov_input_read_header(outline);
+  ov_input_read_vertices(outline);
+  ov_input_read_part_classes(outline);
+  const OvKeyList area(ov_make_key(work.pools, outline.layer, number));
+  add_rings(outline, {.sides = {.right_mask = ov_layer_bit(outline.layer),
+                                .right = &area.list,
+                                .sequence_fixed = true},
+                      .rank = work.params->point_preference == OV_PREFER_VERTICES ? 3 : 2,
+                      .marks_part_ends = outline.part_entries != 0});
 }

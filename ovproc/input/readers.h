@@ -38,8 +38,8 @@ void ov_input_read_point_record(OvWorkArea& work, int32_t channel, int32_t recor
 void ov_input_read_area_records(OvWorkArea& work, int32_t channel,
                                 std::span<const KN_SeamPieceRecord> pieces);
 
-// Polygons of one result that are to be united. What lies between two of them is left out.
-void ov_input_read_region(OvWorkArea& work, int32_t channel, std::span<const int32_t> records);
+// The outline of a region, whose parts may touch.
+void ov_input_read_region(OvWorkArea& work, int32_t channel, int32_t record);
 
 // The marks, unless 0, go to the segments at the line's first and last vertex. The caller owns what
 // this answers: the attributes of a line of one vertex, or null.

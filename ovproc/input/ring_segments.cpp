@@ -31,7 +31,6 @@ void ov_input_add_ring(OvFeatureRecord& record, int32_t first, int32_t end,
       ov_vattr_list_merge(work.pools, record.attrs[i], record.attrs[i - 1]);
       continue;
     }
-    if (values.left_out && values.left_out->holds(points[i - 1], points[i])) continue;
     if (i > values.rises_behind && i < values.rises_before) ++rank;
     sides.own = parts[i - 1];
     if (values.segment_number) sides.number = ++*values.segment_number;

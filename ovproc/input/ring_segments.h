@@ -4,7 +4,6 @@
 // into OvRingValues.
 
 #include "ovproc/input/feature_record.h"
-#include "ovproc/input/inner_segments.h"
 
 struct OvRingValues {
   OvSides sides{};            // of every segment; the area lies on the right, around holes too
@@ -15,7 +14,6 @@ struct OvRingValues {
   int64_t seam[2] = {OV_GRID_NULL, OV_GRID_NULL};  // vertices at these X rank one higher
   bool marks_part_ends = false;       // at the ring's ends and where part classes change
   int32_t* segment_number = nullptr;  // the last number given to a segment of the feature
-  const OvInnerSegments* left_out = nullptr;
 
   // Each segment that ends between these two vertices raises the rank by one, for itself and all
   // that follow.

@@ -33,7 +33,7 @@ class AreaWriter {
   void finish();
 
  private:
-  void write_polygon(std::span<const OvRing> rings, bool is_outside);
+  void write_polygon(std::span<OvRing> rings, bool is_outside);
   void write_skipped(const OvPoint* before);
   void write_references(int32_t number);
   void write_reference(int32_t number, int32_t layer, int32_t feature);
@@ -63,7 +63,7 @@ void AreaWriter::begin() {
 }
 
 void AreaWriter::write_polygons() {
-  const OvPolygons& polygons = work_.polygons;
+  OvPolygons& polygons = work_.polygons;
   // Lines that enclose nothing are arcs of a coverage all the same.
   const bool only_lines =
       plan_.coverage && ov_outside_is_polygon(params_) && !polygons.outside.empty();
@@ -76,7 +76,7 @@ void AreaWriter::write_polygons() {
   if (ov_outside_is_polygon(params_) || plan_.separate_universe)
     write_polygon(polygons.outside, true);
 
-  const std::span<const OvRing> rings = polygons.rings;
+  const std::span<OvRing> rings = polygons.rings;
   for (std::size_t first = 0, last = 0; first < rings.size(); first = last) {
     while (last < rings.size() && rings[last].polygon == rings[first].polygon) ++last;
     write_skipped(&rings[first].start->at());
@@ -98,7 +98,7 @@ void AreaWriter::finish() {
   }
 }
 
-void AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
+void AreaWriter::write_polygon(std::span<OvRing> rings, bool is_outside) {
   if (rings.empty()) throw OV_POLYGON_EMPTY;
   KN_RecordPool_Poll(work_.pools);
   const int32_t polygon = last_polygon_ = rings.front().polygon + skipped_;
@@ -107,7 +107,7 @@ void AreaWriter::write_polygon(std::span<const OvRing> rings, bool is_outside) {
   sources_.examine(rings, polygon, is_outside);
   if (plan_.region_borders) borders_.add(rings);
   const bool wanted = sources_.wanted();
-  for (const OvRing& ring : rings) rings_.write(ring, polygon, wanted);
+  for (OvRing& ring : rings) rings_.write(ring, polygon, wanted);
   if (!wanted) return;
 
   const int32_t number = plan_.area_shapefile ? ++polygon_shapes_ : polygon;

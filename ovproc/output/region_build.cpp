@@ -1,8 +1,7 @@
 // The region of a source feature is all that the overlay has left of it, as one feature. The area
 // output has noted which polygons lie in which source feature, feature by feature. One polygon
-// alone is its feature's region as it stands. Several, or the outline that stands for them, are
-// loaded as one layer and overlaid once more, with a selection that dissolves the boundaries
-// between them; they are planar already.
+// alone is its feature's region as it stands. Of several it has written the outline that they have
+// together, which is loaded as one layer and overlaid once more. It is planar already.
 
 #include "ovproc/output/region_build.h"
 
@@ -121,9 +120,7 @@ class RegionBuild {
   const bool only_first_layer_;
   int32_t references_ = 0, polygons_ = 0, outlines_ = 0, regions_ = 0;  // channels
   int32_t last_reference_ = 0, last_outline_ = 0;
-  bool has_outlines_ = false;   // of all regions with several polygons
-  PolygonReference next_{};     // layer 0 behind the last one
-  std::vector<int32_t> parts_;  // of the region at hand
+  PolygonReference next_{};  // layer 0 behind the last one
   int32_t copies_ = 0;
   OvUnionRuns unions_;
 };
@@ -134,8 +131,6 @@ void RegionBuild::open() {
   polygons_ = ov_output_open_channel(work_, ".poly", OV_POLYGON_CHANNEL);
   outlines_ = ov_output_open_channel(work_, ".outline", OV_REGION_CHANNEL);
   regions_ = ov_output_open_channel(work_, ".reg", OV_REGION_CHANNEL);
-  int32_t words;
-  has_outlines_ = KN_Channel_Seek_Record(cache_, outlines_, 1, words) == 1;
   work_.labels.region = work_.labels.regions = 0;
 }
 
@@ -157,14 +152,9 @@ void RegionBuild::build() {
       copy(first.polygon);
       continue;
     }
-    parts_.assign(1, first.polygon);
-    while (next_.same_source(first)) {
-      parts_.push_back(next_.polygon);
-      read_reference();
-    }
+    while (next_.same_source(first)) read_reference();
     unions_.begin();
-    if (has_outlines_) parts_.assign(1, ++last_outline_);
-    ov_input_read_region(work_, has_outlines_ ? outlines_ : polygons_, parts_);
+    ov_input_read_region(work_, outlines_, ++last_outline_);
     unions_.unite();
   }
 }

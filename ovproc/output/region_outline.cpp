@@ -4,21 +4,25 @@
 #include "ovproc/structure/structure.h"
 
 void OvRegionOutline::add(const OvStretch& stretch) {
-  if (stretch.first != next_) add_vertex(*stretch.first->vertex, true);
+  bool starts_part = stretch.first != next_;
+  if (starts_part) end_part();
   next_ = stretch.first;
   for (int32_t i = 0; i < stretch.segments; ++i) {
-    add_vertex(*next_->partner()->vertex, false);
+    ov_output_add_vertex(work_, OvSlot::polygon, starts_part, ov_output_vertex(*next_, true));
+    starts_part = false;
     next_ = ov_ring_next(next_);
   }
 }
 
-void OvRegionOutline::add_vertex(const OvVertex& vertex, bool new_part) {
-  ov_output_add_vertex(work_, OvSlot::polygon, new_part, {.at = vertex.at, .values = vertex.attrs});
+void OvRegionOutline::end_part() {
+  if (!next_) return;
+  ov_output_add_vertex(work_, OvSlot::polygon, false, ov_output_vertex(*next_, false));
+  next_ = nullptr;
 }
 
 void OvRegionOutline::write() {
+  end_part();
   ov_output_write_outline(work_);
-  next_ = nullptr;
 }
 
 OvPolygonBorders::OvPolygonBorders(const OvPolygons& polygons) {

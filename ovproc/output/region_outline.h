@@ -23,7 +23,7 @@ class OvRegionOutline {
   void write();
 
  private:
-  void add_vertex(const OvVertex& vertex, bool new_part);
+  void end_part();
 
   OvWorkArea& work_;
   const OvHalfSegment* next_ = nullptr;  // behind the last stretch

@@ -21,7 +21,6 @@ bool has_layer(const OvClassList& sources, int32_t layer) {
 OvRegionReferences::OvRegionReferences(OvWorkArea& work)
     : work_(work),
       rule_(rule_of(work)),
-      has_outlines_(work.params->outputs.channels && !work.params->has_part_classes),
       regions_alone_(work.params->outputs.only_channels() &&
                      work.params->request.FeatureType[0] == KN_OUTPUT_REGION),
       outline_(work) {}
@@ -104,7 +103,7 @@ void OvRegionReferences::write_layer(int32_t layer, int32_t first, int32_t last)
     polygons_.clear();
     for (int32_t k = features_[feature].first; k; k = references_[k - 1].next)
       polygons_.push_back(references_[k - 1].polygon);
-    const bool has_outline = polygons_.size() > 1 && has_outlines_;
+    const bool has_outline = polygons_.size() > 1 && ov_output_plan(work_).channels;
     if (has_outline) write_outline();
     if (has_outline && regions_alone_) polygons_.assign(1, 0);
     for (const int32_t polygon : polygons_) write_one(layer, feature - first + 1, polygon);

@@ -16,7 +16,7 @@ class OvRegionReferences {
   // each may come many times.
   void add(const OvClassList& sources, int32_t polygon);
 
-  // Writes them and, where these tell all, the outlines of regions with several polygons.
+  // Writes them and, for the region build, the outlines of regions with several polygons.
   void write();
 
  private:
@@ -46,8 +46,6 @@ class OvRegionReferences {
   std::vector<Chain> features_;  // of all layers, numbered on from layer to layer
   int32_t last_polygon_ = 0;
 
-  // Part classes are told by whole rings alone, so that there are no outlines.
-  const bool has_outlines_;
   const bool regions_alone_;       // nobody reads which polygons they have
   std::vector<int32_t> polygons_;  // of the feature at hand
   std::optional<OvPolygonBorders> borders_;

@@ -5,8 +5,7 @@
 // root and a suffix:
 //
 //   ".poly" ".reg" ".rte" ".pnt"   features: header, grid vertices, values, reference groups
-//   ".outline"                     features: the outlines of regions that are noted without
-//   polygons
+//   ".outline"                     features: the outlines of regions that are no single polygon
 //   ".binrel"                      pairs found by relation and validation passes: OvBinRelRecord
 //   ".report"                      one record on the run: OvRunCounts, a word each
 //   ".tbrf"                        stretches of polygons along the tile frame: polygon, side, and
@@ -55,6 +54,14 @@ struct OvOutputVertex {
   const OvClassList* sources = nullptr;
   bool new_group = false;
 };
+
+// That of a half, whose segment leaves it unless a line or ring ends there.
+inline OvOutputVertex ov_output_vertex(const OvHalfSegment& half, bool leaves) {
+  return {.at = half.at(),
+          .values = half.vertex->attrs,
+          .sources = leaves ? half.segment()->own : nullptr,
+          .new_group = half.part_end};
+}
 
 // One vertex of a polygon or region; `new_part` starts a part, the first one too. A vertex that
 // leads back to the one before the last removes the spike. Throws OV_OUTPUT_SPLIT when there is

@@ -30,20 +30,19 @@ void widen(OvBox& box, const OvPoint& at) {
 OvRingWriter::OvRingWriter(OvWorkArea& work)
     : work_(work), params_(*work.params), plan_(ov_output_plan(work)) {}
 
-void OvRingWriter::write(const OvRing& ring, int32_t polygon, bool wanted) {
+void OvRingWriter::write(OvRing& ring, int32_t polygon, bool wanted) {
   polygon_ = polygon;
   wanted_ = wanted;
   starts_ring_ = true;
-  OvHalfSegment* start = ring.start;
-  find_start(start);
+  find_start(ring.start);
   if (++work_.numbers.rings > kMostElements) ov_end_at_limit(work_.pools, OV_TOO_MANY_RINGS);
 
-  OvHalfSegment* half = start;
+  OvHalfSegment* half = ring.start;
   do {
     write_chain(half);
-  } while (half != start);
+  } while (half != ring.start);
   if (plan_.coverage && wanted_) ov_exchange.Coverage_Pal_Add_Entry(work_, 0, 0, 0);
-  if (plan_.rings) write_ring_vertex(*start, false);
+  if (plan_.rings) write_ring_vertex(*half, false);
 }
 
 // A ring starts at the first node behind its first half, or where it turns back. One without
@@ -154,11 +153,7 @@ void OvRingWriter::write_chain_vertex(const OvHalfSegment& half, bool leaves) {
   if (plan_.database_arcs) is_full_ |= ov_exchange.SpatialDb_Add_Vertex(work_, vertex.at);
   if (!plan_.channels || !plan_.polygon_arcs_as_lines) return;
   const auto number = static_cast<int32_t>(half.segment()->number);
-  ov_output_line_add_vertex(work_,
-                            {.at = vertex.at,
-                             .values = vertex.attrs,
-                             .sources = leaves ? half.segment()->own : nullptr,
-                             .new_group = half.part_end},
+  ov_output_line_add_vertex(work_, ov_output_vertex(half, leaves),
                             half.end_piece ? -number : number);
 }
 
@@ -174,10 +169,7 @@ void OvRingWriter::write_ring_vertex(const OvHalfSegment& half, bool leaves) {
   if (plan_.database) ov_exchange.SpatialDb_Polygon_Add_Vertex(work_, starts_ring, vertex.at);
   if (!plan_.channels) return;
   ov_output_add_vertex(work_, plan_.region_mode ? OvSlot::region : OvSlot::polygon, starts_ring,
-                       {.at = vertex.at,
-                        .values = vertex.attrs,
-                        .sources = leaves ? half.segment()->own : nullptr,
-                        .new_group = half.part_end});
+                       ov_output_vertex(half, leaves));
 }
 
 void OvRingWriter::write_new_chain(bool turns_back) {

@@ -11,8 +11,10 @@ class OvRingWriter {
  public:
   explicit OvRingWriter(OvWorkArea& work);
 
-  // Sinks that hold whole polygons get the ring only if the polygon is wanted.
-  void write(const OvRing& ring, int32_t polygon, bool wanted);
+  // Sinks that hold whole polygons get the ring only if the polygon is wanted. Afterwards the ring
+  // starts where it was written from, so that an outline taken from it has the same reference
+  // groups.
+  void write(OvRing& ring, int32_t polygon, bool wanted);
 
   int32_t line_shapes() const { return line_shapes_; }
 

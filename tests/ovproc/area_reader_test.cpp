@@ -30,9 +30,9 @@ class AreaReader : public ReaderTest {
     return segments();
   }
 
-  int32_t read_region(std::vector<int32_t> records) {
+  int32_t read_region(int32_t record) {
     start();
-    return thrown_code([&] { ov_input_read_region(work, channel, records); });
+    return thrown_code([&] { ov_input_read_region(work, channel, record); });
   }
 
   static KN_SeamPieceRecord piece(int32_t first_record, int32_t rings = 1) {
@@ -335,27 +335,15 @@ TEST_F(AreaReader, RegionsMarkTheEndsOfTheirParts) {
         if (end->part_end) found.push_back(end->at());
     return found;
   };
-  ASSERT_EQ(read_region({1}), 0);
+  ASSERT_EQ(read_region(1), 0);
   EXPECT_EQ(segments().size(), 8u);
   EXPECT_EQ(ends(), std::vector<OvPoint>{});
   EXPECT_EQ(keys(&classes_between({0, 0}, {0, 10}).right), Keys{1});
   EXPECT_EQ(vertex_at({60, 0})->rank, 3);
 
-  ASSERT_EQ(read_region({2}), 0);
+  ASSERT_EQ(read_region(2), 0);
   EXPECT_EQ(ends(), (std::vector<OvPoint>{{0, 0}, {10, 10}, {10, 10}, {0, 0}, {50, 0}, {50, 0}}));
-  EXPECT_EQ(read_region({3}), OV_NO_SUCH_RECORD);
-}
-
-TEST_F(AreaReader, RegionsLeaveOutWhatLiesBetweenTheirParts) {
-  std::vector<OvCoord> hole = square(10, 10);
-  std::ranges::reverse(hole);
-  add_layer(kGrid, {{.feature = 1, .vertices = joined(square(0, 0, 30), hole)},
-                    {.feature = 2, .vertices = square(10, 10)},
-                    {.feature = 3, .vertices = square(30, 0, 30)}});
-  ASSERT_EQ(read_region({1, 2}), 0);
-  EXPECT_EQ(segments().size(), 4u);
-  ASSERT_EQ(read_region({1, 3}), 0);
-  EXPECT_EQ(segments().size(), 10u);
+  EXPECT_EQ(read_region(3), OV_NO_SUCH_RECORD);
 }
 
 TEST_F(AreaReader, PiecesOfAnArea) {
