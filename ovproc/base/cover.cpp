@@ -103,6 +103,18 @@ Node* unite(KN_PoolSet& pools, Node* a, Node* b) {
   return hold(united == of_a ? a : b);
 }
 
+// At the end of a list.
+void name(KN_PoolSet& pools, const Node& node, OvClassList& list) {
+  if (node.span > 1) {
+    for (const Node* half : node.halves) name(pools, *half, list);
+    return;
+  }
+  OvClassEntry* entry = ov_take<OvClassEntry>(pools, OV_POOL_CLASS_ENTRY);
+  *entry = {nullptr, node.area, static_cast<uint32_t>(node.times) & INT32_MAX};
+  (list.last ? list.last->next : list.first) = entry;
+  list.last = entry;
+}
+
 // Passes over what both covers share.
 struct Search {
   uint32_t layers, other_layers;
@@ -150,4 +162,9 @@ void OvCover::find_lone(uint32_t layers, const OvCover& other, uint32_t other_la
                         std::vector<OvClassKey>& areas) const {
   areas.clear();
   if (root_) Search{layers, other_layers, areas}.find_lone(root_, other.root_);
+}
+
+void OvCover::name(OvClassList& list) const {
+  ov_classlist_clear(*pools_, list);
+  if (root_) ::name(*pools_, *root_, list);
 }

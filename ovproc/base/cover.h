@@ -32,6 +32,9 @@ class OvCover {
   OvCover& operator=(const OvCover& other);
   ~OvCover();
 
+  // What was copied and changed since, and what came about otherwise, is no copy.
+  bool is_copy_of(const OvCover& other) const { return root_ == other.root_; }
+
   uint32_t layers() const { return root_ ? root_->layers : 0; }
   bool is_one_area() const { return root_ && root_->span == 1; }
 
@@ -47,6 +50,9 @@ class OvCover {
   // in ascending order.
   void find_lone(uint32_t layers, const OvCover& other, uint32_t other_layers,
                  std::vector<OvClassKey>& areas) const;
+
+  // Names the areas in a list, each with how often it covers the place, in place of what was there.
+  void name(OvClassList& list) const;
 
  private:
   KN_PoolSet* pools_;

@@ -96,6 +96,7 @@ OvSweepNode* ov_sweep_insert(OvWorkArea& work, OvSweepNode* head, OvHalfSegment*
   node->half = half;
   node->from = from;
   node->to = to;
+  node->place = 0;
   return node;
 }
 

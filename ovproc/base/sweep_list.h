@@ -10,6 +10,7 @@ struct OvSweepNode {
   OvHalfSegment* half;  // the half by which the segment entered; null on the head
   OvPoint from, to;     // the segment's ends, from that half on
   uint8_t level;
+  int32_t place;  // for the walk's own use; 0 at first
 };
 
 OvSweepNode* ov_sweep_new_list(OvWorkArea& work);  // the list's head

@@ -15,6 +15,10 @@ void ov_classify_areas_validated(OvWorkArea& work);  // with the features of bot
 void ov_classify_lines_features(OvWorkArea& work);
 void ov_classify_lines_tiled(OvWorkArea& work);
 
+// Points with areas: the vertices of those that are selected stay nodes, and get the areas around
+// them.
+void ov_classify_points_areas(OvWorkArea& work);
+
 // Lines with lines, and points with lines or points: which segments are selected, and which
 // vertices stay nodes. In tiled runs the tile frame is layer 3.
 void ov_classify_lines_lines(OvWorkArea& work);

@@ -50,6 +50,7 @@ void classify_areas(OvWorkArea& work) {
 
 void classify_lines_and_points(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
+  if (params.overlays_points_with_areas()) return ov_classify_points_areas(work);
   if (params.markers.feature_overlay)
     return params.code_is(OV_OP_LINES_LINES_NONPLANAR)
                ? classify_lines_with_lines(work, ov_classify_lines_lines_nonplanar)

@@ -15,8 +15,8 @@ void ov_classify_areas_features(OvWorkArea& work);
 void ov_classify_areas_relate(OvWorkArea& work);
 void ov_classify_lines(OvWorkArea& work);
 
-// For the point output, once the store is classified: whether the run's expression selects a point
-// of layer 1 that lies in or on these features, all counted as layer 2 or each as its own layer.
-// Throw OV_DISSOLVE_POINT when the expression dissolves boundaries.
+// Whether the run's expression selects a point of layer 1 that lies in or on these features, all
+// counted as layer 2 or each as its own layer. Throw OV_DISSOLVE_POINT when the expression
+// dissolves boundaries.
 bool ov_classify_eval_point(const OvWorkArea& work, const OvClassList* features);
 bool ov_classify_eval_point_list(const OvWorkArea& work, const OvClassList* features);

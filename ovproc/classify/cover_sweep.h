@@ -4,8 +4,6 @@
 // They are those of the left neighbour's place, but for what the segment's own lists say: the areas
 // that end there and those that begin.
 
-#include <algorithm>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -17,7 +15,8 @@ template <class Place>
 class OvCoverSweep {
  public:
   // `bare` is a place without areas, as outside of all data.
-  OvCoverSweep(OvWorkArea& work, Place bare) : work_(work), sweep_(work), bare_(std::move(bare)) {}
+  OvCoverSweep(OvWorkArea& work, Place bare)
+      : work_(work), sweep_(work), places_{std::move(bare)} {}
 
   // Takes every segment that is no line's. `begin(half, left, right)` gets the places beside it,
   // the right one with its areas and all else as on the left. A segment that only continues another
@@ -25,21 +24,37 @@ class OvCoverSweep {
   template <class Begin, class Follow>
   void run(Begin begin, Follow follow);
 
- private:
-  using Places = std::unordered_map<const OvSegmentRecord*, Place>;
+  // The steps of such a walk. Places stay where they are until another segment enters.
+  struct Entry {
+    const OvSweepNode &node, &neighbour;
+    const Place& left;
+    Place& right;
+  };
+  Entry enter(OvHalfSegment& half);
+  void leave(OvHalfSegment& half);
 
-  const Place& place_right_of(const OvHalfSegment& half) const {
-    const auto place = places_.find(half.segment());
-    return place == places_.end() ? bare_ : place->second;
+  // The places beside a segment in the sweep.
+  struct Sides {
+    const Place &left, &right;
+  };
+  Sides sides_of(const OvHalfSegment& half) const {
+    const OvSweepNode* node = half.segment()->sweep;
+    return {places_[ov_sweep_left(node)->place], places_[node->place]};
   }
-  Place& new_place(const OvSegmentRecord& segment, const Place& left);
+
+  // Takes in what continues the segment that has just left, and has the same place on its right.
+  Place& go_on(OvHalfSegment& half);
+
+ private:
+  int32_t unused_place();
+  void cross(const OvClassRecord& classes, OvCover& areas);
 
   OvWorkArea& work_;
   OvSweep sweep_;
-  const Place bare_;
-  Places places_;                       // right of the segments in the sweep; none for the frame
+  std::vector<Place> places_;    // right of the segments in the sweep; first that of the frame
+  std::vector<int32_t> unused_;  // of these
+  int32_t ended_ = 0;            // that of the segment that left last, until another takes it
   std::vector<OvCoverChange> changes_;  // from the left place to the one at hand
-  typename Places::node_type ended_place_;  // of the last segment that ended
 };
 
 template <class Place>
@@ -50,44 +65,69 @@ void OvCoverSweep<Place>::run(Begin begin, Follow follow) {
        half = ov_yskip_next(work_, half)) {
     KN_RecordPool_Count(work_.pools);
     if (OvSweep::holds(*half)) {
-      sweep_.leave(*half);
+      leave(*half);
       ended = half;
-      ended_place_ = places_.extract(half->segment());
       continue;
     }
     if (half->has_serial()) continue;  // it belongs to a line
-    const OvSweepNode& node = sweep_.enter(*half);
     if (ov_continues(*half, ended)) {
-      ended_place_.key() = half->segment();
-      places_.insert(std::move(ended_place_));
+      go_on(*half);
       follow(*half, *ended);
     } else {
-      const Place& left = place_right_of(*ov_sweep_left(&node)->half);
-      begin(*half, left, new_place(*half->segment(), left));
+      const Entry entry = enter(*half);
+      begin(*half, entry.left, entry.right);
     }
     ended = nullptr;
   }
 }
 
 template <class Place>
-Place& OvCoverSweep<Place>::new_place(const OvSegmentRecord& segment, const Place& left) {
-  Place* place;
-  if (ended_place_) {
-    ended_place_.key() = &segment;
-    place = &places_.insert(std::move(ended_place_)).position->second;
-    *place = left;
-  } else {
-    place = &places_.try_emplace(&segment, left).first->second;
+auto OvCoverSweep<Place>::enter(OvHalfSegment& half) -> Entry {
+  const OvSweepNode& node = sweep_.enter(half);
+  const OvSweepNode& neighbour = *ov_sweep_left(&node);
+  const int32_t number = half.segment()->sweep->place = unused_place();
+  const Place& left = places_[neighbour.place];
+  Place& right = places_[number];
+  right = left;
+  cross(*half.segment()->classes, right.areas);
+  return {node, neighbour, left, right};
+}
+
+template <class Place>
+void OvCoverSweep<Place>::leave(OvHalfSegment& half) {
+  if (ended_) unused_.push_back(ended_);
+  ended_ = half.segment()->sweep->place;
+  sweep_.leave(half);
+}
+
+template <class Place>
+Place& OvCoverSweep<Place>::go_on(OvHalfSegment& half) {
+  sweep_.enter(half);
+  return places_[half.segment()->sweep->place = std::exchange(ended_, 0)];
+}
+
+template <class Place>
+int32_t OvCoverSweep<Place>::unused_place() {
+  if (ended_) return std::exchange(ended_, 0);
+  if (unused_.empty()) {
+    places_.push_back(places_.front());
+    return static_cast<int32_t>(places_.size()) - 1;
   }
+  const int32_t place = unused_.back();
+  unused_.pop_back();
+  return place;
+}
+
+// Leads from the areas left of a segment to those on its right.
+template <class Place>
+void OvCoverSweep<Place>::cross(const OvClassRecord& classes, OvCover& areas) {
+  const OvClassEntry *ending = classes.left.first, *beginning = classes.right.first;
   changes_.clear();
-  const auto add = [this](const OvClassList& list, int32_t sign) {
-    for (const OvClassEntry* area = list.first; area; area = area->next)
-      changes_.push_back({area->key, sign * ov_entry_count(*area)});
-  };
-  add(segment.classes->left, -1);
-  const auto middle = std::ssize(changes_);
-  add(segment.classes->right, 1);
-  std::ranges::inplace_merge(changes_, changes_.begin() + middle, {}, &OvCoverChange::area);
-  place->areas.add(changes_);
-  return *place;
+  while (ending || beginning) {
+    const bool ends = ending && (!beginning || ending->key < beginning->key);
+    const OvClassEntry*& area = ends ? ending : beginning;
+    changes_.push_back({area->key, ends ? -ov_entry_count(*area) : ov_entry_count(*area)});
+    area = area->next;
+  }
+  if (!changes_.empty()) areas.add(changes_);
 }

@@ -1,150 +1,134 @@
-// Lines: a sweep like that of areas, but by points, since the ends of lines that meet are different
-// vertices. Segments that lie on each other share what lies beside them.
+// Lines among areas. The sweep knows which areas lie beside each segment, but names them only where
+// the output will ask: hundreds may lie over each other, and most segments are their outlines. It
+// goes by points, since the ends of lines that meet are different vertices.
 
 #include "ovproc/classify/classifiers.h"
-#include "ovproc/classify/classify.h"
+#include "ovproc/classify/cover_sweep.h"
 #include "ovproc/classify/evaluate.h"
 #include "ovproc/classify/points.h"
 #include "ovproc/classify/selection.h"
-#include "ovproc/classify/sides.h"
-#include "ovproc/classify/sweep.h"
 #include "ovproc/input/lone_rings.h"
 
 namespace {
 
-void join_sides(KN_PoolSet& pools, OvClassRecord& classes, const OvClassRecord& other) {
-  classes.left_mask |= other.left_mask;
-  classes.right_mask |= other.right_mask;
-  ov_classlist_merge(pools, classes.left, other.left);
-  ov_classlist_merge(pools, classes.right, other.right);
+// Whether nothing is read afterwards but the lines that are selected.
+bool writes_lines_alone(const OvParamBlock& params) {
+  return params.current == OvKind::line && !params.markers.checks_elements &&
+         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR);
 }
 
-struct Pass {
-  KN_PoolSet& pools;
-  OvSelection selection;
-  uint32_t area_layers;
+struct Place {
+  OvCover areas;    // right of the segment
+  OvCover on_left;  // of it
 };
 
-// A segment and its left neighbour, which may lie on it.
-struct Pair {
-  OvSegmentRecord &segment, &left;
-  bool coincident;
+class LineSweep {
+ public:
+  // Sets the tile marks of the segments, or else their selected sides.
+  LineSweep(OvWorkArea& work, bool sets_tile_marks)
+      : work_(work),
+        sets_tile_marks_(sets_tile_marks),
+        writes_lines_alone_(writes_lines_alone(*work.params)),
+        frame_(work.params->tiled_run ? ov_layer_bit(work.params->layer_count) : 0),
+        selection_(ov_classify_selection(work)),
+        sweep_(work, bare_place(work)) {
+    selection_.both_sides = true;
+    selection_.folds_layers = work.params->markers.checks_self_overlap;
+  }
+
+  void run();
+
+ private:
+  static Place bare_place(OvWorkArea& work);
+  void enter(OvHalfSegment& half, const OvHalfSegment* ended);
+  bool is_read(const OvHalfSegment& half) const;
+  bool is_written(const OvSegmentRecord& segment) const;
+  void classify(OvHalfSegment& half, const Place& place);
+  void follow(OvHalfSegment& half, const OvHalfSegment& ended);
+
+  OvWorkArea& work_;
+  const bool sets_tile_marks_;
+  const bool writes_lines_alone_;
+  const uint32_t frame_;  // the layer of the tile, beyond which lines may go on
+  OvSelection selection_;
+  OvCoverSweep<Place> sweep_;
 };
 
-using ClassifySegment = void (*)(const Pass& pass, const Pair& pair);
-
-void by_masks(const Pass& pass, const Pair& pair) {
-  OvClassRecord& classes = *pair.segment.classes;
-  const OvClassRecord& left = *pair.left.classes;
-  if (pair.coincident) join_sides(pass.pools, classes, left);
-  const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
-  if (!pair.coincident) {
-    ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
-    ov_classify_spread_area_masks(classes, left, pass.area_layers);
-  }
-  ov_classify_eval_area(pass.selection, pair.left, pair.segment, layers);
-}
-
-using Evaluate = void (*)(const OvSelection&, OvSegmentRecord&, uint32_t layers);
-
-template <Evaluate evaluate>
-void by_features(const Pass& pass, const Pair& pair) {
-  OvClassRecord& classes = *pair.segment.classes;
-  const OvClassRecord& left = *pair.left.classes;
-  const uint32_t layers = ov_classify_segment_mask(pass.selection, classes);
-  if (pair.coincident) {
-    join_sides(pass.pools, classes, left);
-  } else {
-    ov_classify_spread_features(pass.pools, classes, left, pass.area_layers);
-    classes.left_mask = ov_classify_layers(&classes.left);
-    classes.right_mask = ov_classify_layers(&classes.right);
-  }
-  evaluate(pass.selection, pair.segment, layers);
-}
-
-// The segment that entered before the one at hand, with what led to its result. Where the same
-// meets again, as along a line, so does the result.
-struct Previous {
-  const OvHalfSegment* half = nullptr;
-  const OvClassRecord* own = nullptr;  // before it was classified
-  const OvClassRecord* left = nullptr;
-  bool coincident = false;
-};
-
-struct Classifier {
-  ClassifySegment classify;
-  bool sets_tile_mark = false;  // in place of the selected sides
-};
-
-struct LineSweep {
-  OvWorkArea& work;
-  Pass pass;
-  Classifier classifier;
-  OvSweep sweep{work};
-  Previous previous{};
-
-  void visit(OvHalfSegment& half) {
-    if (OvSweep::holds(half)) {
-      sweep.leave(half);
-    } else {
-      enter(half);
-    }
-  }
-
-  void enter(OvHalfSegment& half) {
-    const OvSweepNode& node = sweep.enter(half);
-    const OvSweepNode& left = *ov_sweep_left(&node);
-    const Pair pair{*half.segment(), *left.half->segment(),
-                    node.from == left.from && node.to == left.to};
-    const Previous now{&half, pair.segment.classes, pair.left.classes, pair.coincident};
-    if (previous.half && now.own == previous.own && now.left == previous.left &&
-        now.coincident == previous.coincident) {
-      follow(half, *previous.half);
-    } else {
-      ov_store_unshare_class_record(work, &half);
-      classifier.classify(pass, pair);
-      ov_store_share_class_record(work, &half);
-    }
-    previous = now;
-  }
-
-  void follow(OvHalfSegment& half, const OvHalfSegment& other) {
-    ov_store_join_class_record(work, &half, &other);
-    OvSegmentRecord& segment = *half.segment();
-    if (classifier.sets_tile_mark) {
-      segment.tile_mark = other.segment()->tile_mark;
-      return;
-    }
-    segment.selected_left = other.segment()->selected_left;
-    segment.selected_right = other.segment()->selected_right;
-  }
-};
-
-void strip_all(OvWorkArea& work, const OvSelection& selection) {
-  for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
-       half = ov_yskip_next(work, half)) {
-    if (!half->is_first() || half->vertex->serial == 0) continue;
-    ov_classify_strip_lists(work.pools, selection, *half->segment()->classes);
-  }
-}
-
-void classify_lines(OvWorkArea& work, const Classifier& classifier, bool folds_layers) {
-  ov_classify_begin(work);
-  Pass pass{work.pools, ov_classify_selection(work), ov_classify_area_layers(*work.params)};
-  pass.selection.both_sides = true;
-  pass.selection.folds_layers = folds_layers;
-
-  // What ends at a point leaves before anything else enters there.
-  LineSweep sweep{work, pass, classifier};
-  ov_for_each_point(work, [&](const OvHalvesAtPoint& halves) {
-    for (OvHalfSegment* half : halves) {
-      if (!half->is_first()) sweep.visit(*half);
-    }
-    for (OvHalfSegment* half : halves) {
-      if (half->is_first()) sweep.visit(*half);
-    }
+void LineSweep::run() {
+  ov_for_each_point(work_, [this](const OvHalvesAtPoint& halves) {
+    const OvHalfSegment* ended = nullptr;
+    ov_ends_first(halves, [&](OvHalfSegment& half) {
+      if (OvSweep::holds(half)) {
+        sweep_.leave(half);
+        ended = &half;
+      } else {
+        enter(half, halves.size() == 2 ? ended : nullptr);
+      }
+    });
   });
-  if (pass.selection.dissolves) strip_all(work, pass.selection);
+}
+
+// The frame names what lies outside the features of a layer.
+Place LineSweep::bare_place(OvWorkArea& work) {
+  Place bare{OvCover(work.pools), OvCover(work.pools)};
+  const OvClassList& outside = ov_yskip_first(work)->segment()->classes->right;
+  for (const OvClassEntry* entry = outside.first; entry; entry = entry->next)
+    bare.areas.add({{{entry->key, ov_entry_count(*entry)}}});
+  return bare;
+}
+
+// `ended` is the end of another segment, if nothing but these two meets there.
+void LineSweep::enter(OvHalfSegment& half, const OvHalfSegment* ended) {
+  if (ended && ov_classlist_equal(ended->segment()->classes->self, half.segment()->classes->self)) {
+    const Place& place = sweep_.go_on(half);
+    if (is_read(half)) is_read(*ended) ? follow(half, *ended) : classify(half, place);
+    return;
+  }
+  const auto [node, neighbour, left, right] = sweep_.enter(half);
+  // Segments that lie on each other share what lies beside them.
+  const bool lies_on_neighbour = node.from == neighbour.from && node.to == neighbour.to;
+  if (!lies_on_neighbour) right.on_left = left.areas;
+  if (is_read(half)) classify(half, right);
+}
+
+bool LineSweep::is_read(const OvHalfSegment& half) const {
+  return !writes_lines_alone_ || half.has_serial() || half.segment()->classes->self;
+}
+
+// By this tile or by its neighbour.
+bool LineSweep::is_written(const OvSegmentRecord& segment) const {
+  return !writes_lines_alone_ || ov_classify_selects_line_within(selection_, segment, frame_);
+}
+
+void LineSweep::classify(OvHalfSegment& half, const Place& place) {
+  ov_store_unshare_class_record(work_, &half);
+  OvSegmentRecord& segment = *half.segment();
+  OvClassRecord& classes = *segment.classes;
+  const uint32_t layers = ov_classify_segment_mask(selection_, classes);
+  classes.left_mask = place.on_left.layers();
+  classes.right_mask = place.areas.layers();
+  const auto evaluate =
+      sets_tile_marks_ ? ov_classify_eval_line_tiled : ov_classify_eval_line_features;
+  evaluate(selection_, segment, layers);
+
+  const OvCover none(work_.pools);
+  const bool names_areas = is_written(segment);
+  (names_areas ? place.on_left : none).name(classes.left);
+  (names_areas ? place.areas : none).name(classes.right);
+  if (selection_.dissolves && half.has_serial())
+    ov_classify_strip_lists(work_.pools, selection_, classes);
+  ov_store_share_class_record(work_, &half);
+}
+
+void LineSweep::follow(OvHalfSegment& half, const OvHalfSegment& ended) {
+  ov_store_join_class_record(work_, &half, &ended);
+  OvSegmentRecord& segment = *half.segment();
+  if (sets_tile_marks_) {
+    segment.tile_mark = ended.segment()->tile_mark;
+    return;
+  }
+  segment.selected_left = ended.segment()->selected_left;
+  segment.selected_right = ended.segment()->selected_right;
 }
 
 // The areas that are not in the store lie around whole pieces of lines.
@@ -171,17 +155,13 @@ void add_lone_areas(OvWorkArea& work) {
 
 }  // namespace
 
-void ov_classify_lines(OvWorkArea& work) {
-  classify_lines(work, {by_masks}, false);
-}
-
 void ov_classify_lines_features(OvWorkArea& work) {
-  classify_lines(work, {by_features<ov_classify_eval_line_features>},
-                 work.params->markers.checks_self_overlap);
+  ov_classify_begin(work);
+  LineSweep(work, false).run();
   if (work.lone_rings) add_lone_areas(work);
 }
 
 void ov_classify_lines_tiled(OvWorkArea& work) {
-  classify_lines(work, {by_features<ov_classify_eval_line_tiled>, true},
-                 work.params->markers.checks_self_overlap);
+  ov_classify_begin(work);
+  LineSweep(work, true).run();
 }

@@ -22,3 +22,13 @@ void ov_for_each_point(OvWorkArea& work, Visit visit) {
     visit(halves);
   }
 }
+
+// Hands on the halves at a point: first those that end there, so that in a sweep these leave before
+// anything else enters.
+template <class Visit>
+void ov_ends_first(const OvHalvesAtPoint& halves, Visit visit) {
+  for (OvHalfSegment* half : halves)
+    if (!half->is_first()) visit(*half);
+  for (OvHalfSegment* half : halves)
+    if (half->is_first()) visit(*half);
+}

@@ -3,7 +3,6 @@
 // working code takes, and what its points refer to.
 
 #include "ovproc/base/exchange.h"
-#include "ovproc/classify/classify.h"
 #include "ovproc/output/line_paths.h"
 #include "ovproc/output/point_writers.h"
 #include "ovproc/output/results.h"
@@ -18,8 +17,7 @@ struct OvVertexPoints {
   OvWalk walk;  // the segments at whose vertices points may be
   OvPointFor each;
   bool (*is_source)(const OvWorkArea& work, const OvClassEntry& owner);
-  OvKind lies_in = OvKind::none;  // what else the points refer to: lines at the vertex, or the
-                                  // areas around it, which the run's selection must select
+  OvKind lies_in = OvKind::none;  // what else the vertex names, and the points refer to
   bool crossings = false;
   bool among_lines = false;  // whose ends may name them a second time, with the other sign
 };
@@ -48,8 +46,10 @@ constexpr OvVertexPoints kCrossings{.walk = ov_yskip_next_node_vertex,
                                     .each = OvPointFor::vertex,
                                     .is_source = any,
                                     .crossings = true};
-constexpr OvVertexPoints kWithAreas{ov_walk_all, OvPointFor::vertex, any, OvKind::area};
-constexpr OvVertexPoints kInAreas{ov_walk_all, OvPointFor::visit, any, OvKind::area};
+constexpr OvVertexPoints kWithAreas{ov_yskip_next_node_vertex, OvPointFor::vertex, of_point_layer,
+                                    OvKind::area};
+constexpr OvVertexPoints kInAreas{ov_yskip_next_node_vertex, OvPointFor::visit, of_point_layer,
+                                  OvKind::area};
 constexpr OvVertexPoints kOnLines{.walk = ov_yskip_next_node_vertex,
                                   .each = OvPointFor::visit,
                                   .is_source = of_point_layer,
@@ -74,8 +74,7 @@ class VertexPointWriter {
     if (!has_source(vertex)) return;
     if (taken_.crossings) return write_crossing(vertex);
     if (taken_.among_lines) repeats_ = OvLineRepeats(*vertex.classes);
-    if (taken_.lies_in == OvKind::area) return write_in_areas(vertex, halves);
-    write_points(vertex, halves, *vertex.classes);
+    write_points(vertex, halves);
   }
 
  private:
@@ -85,33 +84,8 @@ class VertexPointWriter {
     return owner;
   }
 
-  // A point on an outline is inside, also where no side tells so: the segment that stands for the
-  // point can draw the two edges of a sharp tip together.
-  void add_outlines(OvHalves halves, OvClassList& around) const {
-    for (const OvHalfSegment* half : halves) {
-      const OvClassList* self = half->segment()->classes->self;
-      for (const OvClassEntry* entry = self ? self->first : nullptr; entry; entry = entry->next)
-        if (ov_key_is(work_, entry->key, OvKind::area))
-          ov_classlist_insert(work_.pools, around, ov_key_abs(entry->key));
-    }
-  }
-
-  void write_in_areas(const OvVertex& vertex, OvHalves halves) {
-    OvClassList around{};
-    ov_output_merge_surroundings(work_, vertex, halves, around);
-    add_outlines(halves, around);
-    const bool tiled = params_.tiled_run;
-    if (tiled ? ov_classify_eval_point_list(work_, &around)
-              : ov_classify_eval_point(work_, &around)) {
-      if (tiled && taken_.each == OvPointFor::vertex)
-        ov_classlist_remove_layers(work_.pools, around, ov_layer_bit(kTileLayer));
-      write_points(vertex, halves, around);
-    }
-    ov_classlist_clear(work_.pools, around);
-  }
-
-  void write_points(const OvVertex& vertex, OvHalves halves, const OvClassList& around) {
-    find_surroundings(around);
+  void write_points(const OvVertex& vertex, OvHalves halves) {
+    find_surroundings(*vertex.classes);
     if (taken_.each == OvPointFor::visit) return write_visits(vertex);
     for (std::size_t n = taken_.each == OvPointFor::segment ? halves.size() : 1; n; --n) {
       start_point(vertex.at, vertex.attrs);

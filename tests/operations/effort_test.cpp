@@ -192,6 +192,24 @@ TEST(Effort, AreasInEachOtherCostWhatTheyAre) {
   }
 }
 
+// Nobody asks for the areas around what they erase.
+TEST(Effort, LinesAndPointsInNestedAreasCostWhatTheyAre) {
+  for (const int32_t type : {KN_CLASS_LINES, KN_CLASS_POINTS}) {
+    const auto nest = [type](int32_t count) {
+      Graph data = with_areas(type);
+      for (int32_t k = 0; k < count; ++k) {
+        const double at = 5 + 40. * k / count;
+        add_area(data, 1, box(at, at, 100 - at, 100 - at));
+        dense::Shape shape{Geometry::point, {{{at, at}}}};
+        if (type == KN_CLASS_LINES) shape = {Geometry::polyline, {{{at, at}, {at, 100 - at}}}};
+        data.layers[0].shapes.push_back(shape);
+      }
+      return overlay(data, KN_OPTION_ERASE).effort;
+    };
+    EXPECT_LE(nest(1600), 4.5 * nest(400)) << type;
+  }
+}
+
 using SkippedOutlines = ScratchUser;
 
 // Both outlines of the second layer show at once what they have to say.

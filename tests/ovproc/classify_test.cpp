@@ -419,7 +419,7 @@ TEST_F(ClassifyTest, LinesTakeTheAreasBesideThem) {
   const struct {
     const char* expression;
     bool outside, on_border, inside;
-    Keys kept{key(2, 7)};  // on the sides inside
+    Keys named{key(2, 7)};  // on the sides of what is written there
   } cases[] = {
       {"{SEL 1; SEL 2; AND}", false, true, true},
       {"{SEL 1; SEL 2; NOT; AND}", true, true, false},
@@ -445,7 +445,40 @@ TEST_F(ClassifyTest, LinesTakeTheAreasBesideThem) {
       const bool expected = on_border ? c.on_border : inside ? c.inside : c.outside;
       EXPECT_EQ(segment.selected_left, expected);
       EXPECT_EQ(segment.selected_right, expected);
-      EXPECT_TRUE(!inside || keys_of(&segment.classes->right) == c.kept);
+      EXPECT_TRUE(!inside || keys_of(&segment.classes->right) == (expected ? c.named : Keys{}));
+    });
+  }
+}
+
+// On the borders of rectangles, with vertices of their own or not, and across them.
+TEST_F(AreaTest, LinesNameWhatCoversThem) {
+  constexpr int32_t kLines = 4;
+  std::mt19937 random(7);
+  for (int32_t round = 0; round < 200; ++round) {
+    const Expression& expression = kExpressions[random() % 4];
+    SCOPED_TRACE(testing::Message() << round << " " << expression.text);
+    own_vertices = false;
+    start(round % 2 ? OV_OP_OVERLAY : OV_OP_OVERLAY_NONPLANAR,
+          {OvKind::area, OvKind::area, OvKind::area, OvKind::line});
+    rectangles.clear();
+    add_random(random, 1 + round / 10, false);
+    own_vertices = round % 2 == 0;
+    for (int32_t line = 1; line < 6; ++line) {
+      const int64_t x = random() % 15, y = random() % 15;
+      add_line(kLines, line, {{x, y}, {15, y}, {15, 15}, {x, 15}, {x, y + 1}});
+    }
+    select(expression.text);
+    ov_classify_run(work);
+    for_each_segment([&](const OvHalfSegment& half, const OvSegmentRecord& segment) {
+      if (!segment.classes->self) return;
+      SCOPED_TRACE(testing::Message() << half.at().x << "," << half.at().y << " up "
+                                      << half.partner()->at().y - half.at().y);
+      const auto [left, right] = sides_of(half);
+      const bool selected =
+          expression.selects(layers_of(left)) || expression.selects(layers_of(right));
+      EXPECT_EQ(segment.selected(), selected);
+      EXPECT_EQ(keys_of(&segment.classes->left), selected ? left : Keys{});
+      EXPECT_EQ(keys_of(&segment.classes->right), selected ? right : Keys{});
     });
   }
 }

@@ -44,6 +44,7 @@ TEST_F(Cover, TellsWhereItDiffersFromAnother) {
   std::vector<OvCover> covers(8, OvCover(pools));
   std::vector<Counts> counts(covers.size());
   std::vector<OvClassKey> found;
+  OvClassList names{};
   for (int32_t round = 0; round < 20'000; ++round) {
     const int32_t at = below(8), from = below(8);
     if (below(10) == 0) covers[at] = covers[from], counts[at] = counts[from];
@@ -62,6 +63,13 @@ TEST_F(Cover, TellsWhereItDiffersFromAnother) {
     uint32_t all = 0;
     for (const auto& [area, times] : counts[at]) all |= ov_layer_bit(ov_key_layer(area));
     ASSERT_EQ(covers[at].layers(), all);
+
+    if (round % 100) continue;
+    covers[at].name(names);
+    Counts named;
+    for (const OvClassEntry* area = names.first; area; area = area->next)
+      named.emplace_hint(named.end(), area->key, ov_entry_count(*area));
+    ASSERT_EQ(named, counts[at]);
   }
 }
 
