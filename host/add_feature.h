@@ -41,13 +41,17 @@ enum class KN_KeptAttributes {
   all_rows,   // in the attribute-row table
 };
 
-// What a write-back does with a feature: the mode of its entry in the identifier map. The first
-// keeps the feature's first row, the others all rows.
+// What a write-back does with a feature: the mode of its entry in the identifier map.
 enum KN_WRITE_BACK : int32_t {
   KN_WRITE_IF_CHANGED = 1,  // the host has it as the image does
   KN_WRITE_UPDATE = 2,      // the host has an older shape
   KN_WRITE_ADD = 3,         // the host has only given its identifier
 };
+
+// The rows that an image keeps of a feature in that mode.
+constexpr KN_KeptAttributes KN_Kept_In_Mode(int32_t mode) {
+  return mode == KN_WRITE_IF_CHANGED ? KN_KeptAttributes::first_row : KN_KeptAttributes::all_rows;
+}
 
 struct KN_AddOptions {
   KN_KeptAttributes attributes = KN_KeptAttributes::first_row;

@@ -40,9 +40,8 @@ struct KN_ErrorImage {
 
 void KN_ClassImage_Init_Error_Maps(KN_ClassImage& image);
 
-// What an existing error feature of kind 10 to 12 stands for, and the host's flag. Throws
-// KN_STATUS_NO_ERROR_INFO when the host cannot say, and KN_STATUS_ERROR_RULE for a rule that is not
-// above 0.
+// What an existing error feature stands for, and the host's flag. Throws KN_STATUS_NO_ERROR_INFO
+// when the host cannot say, and KN_STATUS_ERROR_RULE for a rule that is not above 0.
 KN_Tuple KN_ClassImage_Ask_Error_Info(const KN_ClassImage& image, const KN_Feature& feature,
                                       int32_t kind, int32_t& flag);
 

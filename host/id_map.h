@@ -16,9 +16,9 @@ struct KN_IdEntry {
   int32_t class_number = 0;
   int64_t id = 0;
   int64_t second_id = 0;
-  int32_t part = 0;
+  int32_t part = 0;          // the host's; in a tile a mark: whether other tiles load it too
   int32_t first_record = 0;  // of its geometry in the class image's table
-  int32_t mode = 0;          // how its attributes are stored; the rule of an error feature
+  int32_t mode = 0;          // a KN_WRITE_BACK, if any; the rule of an error feature
   bool has_key = false;      // false once removed, and for records without a host feature
 };
 

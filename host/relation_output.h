@@ -16,8 +16,9 @@ struct KN_RelationChannel {
 struct KN_RelationCollector {
   KN_Context* context = nullptr;
   KN_RelationChannel relations{}, drop_outs{};
-  KN_RelationChannel queried{},
-      partners{};  // the features of both inputs, in the form of drop-outs
+
+  // The features of both inputs, in the form of drop-outs.
+  KN_RelationChannel queried{}, partners{};
 };
 
 // Appends the batch as it lies in memory, up to its last tuple; slot 1 is current afterwards.

@@ -3,6 +3,7 @@
 #include "host/callbacks.h"
 #include "host/class_image.h"
 #include "host/graph.h"
+#include "host/mbr.h"
 #include "host/progress.h"
 #include "ovproc/base/coords.h"
 #include "ovproc/base/work_area.h"
@@ -103,8 +104,7 @@ int32_t KN_Service_Graph_Precision(void* image, double* xy_scale, double* false_
   const KN_ClassImage& input = image_of(image);
   if (!input.graph) return OV_GRAPH_NO_PARAMS;
   const KN_GraphParams& params = input.graph->params;
-  const KN_Mbr& extent = params.extent;
-  if (extent.xmin > extent.xmax || extent.ymin > extent.ymax) return OV_GRAPH_EXTENT_EMPTY;
+  if (KN_Mbr_Is_Empty(params.extent)) return OV_GRAPH_EXTENT_EMPTY;
   if (params.xy_tolerance <= 0) return OV_GRAPH_TOLERANCE;
   if (params.xy_scale == 0) return OV_GRAPH_XY_SCALE;
   if (!input.z.empty() && params.z_scale == 0) return OV_GRAPH_Z_SCALE;

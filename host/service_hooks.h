@@ -27,7 +27,7 @@ int32_t KN_Service_Step_Progress(void* image, int32_t step, int32_t steps, int32
 int32_t KN_Service_Step_Progress_To_Stream(FILE* log, void* image, int32_t step, int32_t steps,
                                            int32_t processed, int32_t total);
 
-// Which host feature stands behind a feature number of kind 7, 8 or 9, and the rank of its class.
+// Which host feature stands behind a number of an area, line or point, and the rank of its class.
 // OV_NO_SUCH_FEATURE for no such feature, OV_NO_SUCH_KIND for no such kind. Class numbers beyond
 // the graph's list have no identity and rank 1.
 int32_t KN_Service_Record_Identity(void* image, int32_t record, int32_t kind, int64_t* fid,

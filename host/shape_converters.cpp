@@ -4,6 +4,8 @@
 #include <cmath>
 #include <span>
 
+#include "host/mbr.h"
+#include "host/parentage.h"
 #include "host/part_index.h"
 #include "host/shape_dump.h"
 #include "ovproc/base/tolerances.h"
@@ -18,9 +20,7 @@ constexpr int32_t kBoxWords = 8;
 constexpr int32_t kLongestRow = 6;
 constexpr int64_t kMostBytes = INT32_MAX;
 
-struct Tuple {
-  int32_t first, segments, source;
-};
+using Tuple = KN_ParentageTuple;
 
 // A shape on its way into records, without what the image drops.
 struct Shape {
@@ -66,13 +66,6 @@ void widen(KN_Range& range, const KN_Range& by) {
   if (by.maximum >= KN_SHAPE_NO_VALUE_BELOW) range.maximum = std::max(range.maximum, by.maximum);
 }
 
-void widen(KN_Mbr& extent, const KN_Mbr& by) {
-  extent.xmin = std::min(extent.xmin, by.xmin);
-  extent.ymin = std::min(extent.ymin, by.ymin);
-  extent.xmax = std::max(extent.xmax, by.xmax);
-  extent.ymax = std::max(extent.ymax, by.ymax);
-}
-
 Shape open_shape(KN_ClassImage& image, const int32_t* words, bool has_parts,
                  KN_PartStarts starts = KN_PartStarts::plain) {
   Shape shape{words, KN_Shape_Read_Layout(words, starts), 0};
@@ -85,7 +78,8 @@ Shape open_shape(KN_ClassImage& image, const int32_t* words, bool has_parts,
     shape.row_words = 1 + 2 * layout.has_z + 2 * layout.has_m + layout.has_ids;
   if (layout.has_z) widen(image.z, KN_Shape_Z_Range(words, layout));
   if (layout.has_m) widen(image.m, KN_Shape_M_Range(words, layout));
-  if (image.widens_extent || image.headers_extent) widen(image.extent, KN_Shape_Box(words, layout));
+  if (image.widens_extent || image.headers_extent)
+    image.extent = KN_Mbr_Union(image.extent, KN_Shape_Box(words, layout));
   return shape;
 }
 
@@ -107,11 +101,6 @@ Header make_header(const KN_ClassImage& image, const Shape& shape, const KN_Reco
 }
 
 // ---- Parentage
-
-std::span<const Tuple> parentage_tuples(const int32_t* parentage) {
-  if (!parentage || parentage[0] <= 0) return {};
-  return {reinterpret_cast<const Tuple*>(parentage + 1), static_cast<std::size_t>(parentage[0])};
-}
 
 // Takes the tuples of a part off the front of those that are left.
 std::span<const Tuple> take_tuples(std::span<const Tuple>& left, const Part& part,
@@ -214,7 +203,7 @@ void collapse(KN_ClassImage& image, const Shape& shape, int32_t feature, Blocks&
   KN_Mbr box = KN_EMPTY_MBR;
   for (int64_t i = 0; i < blocks.vertices; ++i) {
     const double x = load<double>(blocks.xy + 4 * i), y = load<double>(blocks.xy + 4 * i + 2);
-    widen(box, {x, y, x, y});
+    box = KN_Mbr_Union(box, {x, y, x, y});
   }
   const double width = box.xmax - box.xmin, height = box.ymax - box.ymin;
   const double limit = kClusterReach * image.graph->params.xy_tolerance * 2.00001;
@@ -263,7 +252,7 @@ void write_record(KN_ImageTable& table, Header& header, const Blocks& blocks, in
 template <class Write>
 void for_each_part(KN_ClassImage& image, const Shape& shape, const int32_t* parentage,
                    int32_t feature, bool collapses, Write&& write) {
-  std::span<const Tuple> tuples = parentage_tuples(parentage);
+  std::span<const Tuple> tuples = KN_Parentage_Tuples(parentage);
   for (int32_t k = 0; k < shape.layout.parts; ++k) {
     const Part part = part_of(shape, k);
     const std::span<const Tuple> own = take_tuples(tuples, part, shape, parentage);

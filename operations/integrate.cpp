@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr int32_t kSteps = 14, kAreaSteps = 2;  // more where there are areas
+
 // After the points the graph is whole again. What is made of it can be had by another call, so the
 // host may stop that.
 void end_step(const KN_Integration& integration, KN_IntegrationStep step, KN_ResultWriter& writer) {
@@ -76,7 +78,7 @@ void KN_Integrate_Area(const KN_Mbr* area, KN_Integration integration, KN_TileSt
   const auto image = KN_New_Image(context);
   image->tile_status = chunk;
   integration.splits_lines = KN_Load_Graph(*image, graph, KN_Search_In(area, graph));
-  KN_Progress_Set_Steps(context, &graph, image->kind(KN_FTYPE_AREA).open ? 16 : 14);
+  KN_Progress_Set_Steps(context, &graph, kSteps + kAreaSteps * image->kind(KN_FTYPE_AREA).open);
   KN_Progress_Steps_Completed(context, 1);
   KN_Integrate_Image(*image, integration);
 }

@@ -17,8 +17,8 @@ struct KN_Integration {
   KN_Refs refs = KN_Refs::Arc_Node;  // of the first run
   KN_IntegrationSink sink = KN_Integration_Host_Sink();
 
-  // There is a second run when the graph has a class of type 4, or for the writer of its arcs,
-  // which comes last and finds KN_Refs::All.
+  // There is a second run when the graph has a class of KN_CLASS_ARCS, or for the writer of its
+  // arcs, which comes last and finds KN_Refs::All.
   bool splits_lines = false;
   std::function<void(KN_ResultWriter& writer)> arcs = {};
 

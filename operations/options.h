@@ -33,6 +33,6 @@ enum class KN_ZRule {
   resets_all,  // and the methods for M and identifiers with it
 };
 
-// Whether a run that is not planar uses Z method 8. A host that asks for KN_OPTION_PLANAR gives the
-// method up, for later operations too; KN_OPTION_DEFAULT changes nothing.
+// Whether a run that is not planar uses that Z method. A host that asks for KN_OPTION_PLANAR gives
+// the method up, for later operations too; KN_OPTION_DEFAULT changes nothing.
 bool KN_Settle_Z_Method(KN_ContextSettings& settings, KN_ZRule rule, KN_OPTION planarity);

@@ -58,7 +58,8 @@ KN_ResultHeader append_feature(knfeaturecache& cache, int32_t number, int32_t& r
 
   const KN_IdEntry* entry = KN_IdMap_Find_Record(tables.ids, number);
   if (!entry) throw KN_STATUS_NO_SUCH_FEATURE;
-  KN_ResultWriter_Load_Attribute_Rows(reader, cache.description.kind, number, entry->mode);
+  KN_ResultWriter_Load_Attribute_Rows(reader, cache.description.kind, number,
+                                      KN_Kept_In_Mode(entry->mode));
   reader.feature.id = entry->id;
   reader.feature.second_id = entry->second_id;
   return last;

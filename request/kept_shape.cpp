@@ -34,11 +34,10 @@ void KN_KeptShape::turn(const std::vector<bool>& parts) {
 }
 
 void KN_KeptShape::turn_parentage(const std::vector<bool>& parts) {
-  if (parentage_.empty()) return;
+  const std::span<KN_ParentageTuple> tuples = KN_Parentage_Tuples(feature().parentage);
+  if (tuples.empty()) return;
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape_.data());
   const std::span starts(shape_.data() + layout.starts, layout.parts);
-  const std::span tuples(reinterpret_cast<KN_ParentageTuple*>(parentage_.data() + 1),
-                         parentage_[0]);
   for (KN_ParentageTuple& tuple : tuples) {
     const auto part =
         static_cast<int32_t>(std::ranges::lower_bound(starts, tuple.first) - starts.begin()) - 1;

@@ -367,10 +367,7 @@ KN_Feature KN_FeatureClipper::cut(const KN_Feature& feature, const KN_ShapeLayou
                                   CutPart&& cut_part) {
   const int32_t* shape = feature.shape;
   if (KN_Shape_Has_Curves(shape, layout)) throw KN_STATUS_SHAPE_CURVES;
-  std::span<const KN_ParentageTuple> tuples;
-  if (feature.parentage && feature.parentage[0] > 0)
-    tuples = {reinterpret_cast<const KN_ParentageTuple*>(feature.parentage + 1),
-              static_cast<std::size_t>(feature.parentage[0])};
+  std::span<const KN_ParentageTuple> tuples = KN_Parentage_Tuples(feature.parentage);
   assembly_.clear();
   for (int32_t part = 0; part < layout.parts; ++part) {
     const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);

@@ -16,6 +16,8 @@
 
 namespace {
 
+static_assert(kSideBits == kFeatureBits);  // the processor packs a layer and a side as it does keys
+
 using RefTable = std::unique_ptr<KN_RefTable>;
 using Triple = std::array<int32_t, 3>;
 
@@ -290,7 +292,7 @@ void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t opt
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,
                                         const KN_ClassImage& image) {
   make_table(request.arc_refs);
-  const int32_t line_layer = image.kind(KN_FTYPE_AREA).open ? 2 : 1;  // areas come first
+  const int32_t line_layer = KN_Layer_Of_Lines(image);
   read_records<3>(request, kArcs, [&](const Triple& record, int32_t) {
     const auto [arc, layer, source] = record;
     if (layer != line_layer) return true;

@@ -44,6 +44,11 @@ enum class KN_Refs {
 
 void KN_Request_Load_Refs(KN_OverlayRequest& request, KN_Refs which, int32_t option = 0);
 
+// The layer of the lines in a run over all that an image holds: areas come first.
+inline int32_t KN_Layer_Of_Lines(const KN_ClassImage& image) {
+  return image.kind(KN_FTYPE_AREA).open ? 2 : 1;
+}
+
 // Arcs of the lines whose classes are split at nodes: of_split_line, with the side.
 // KN_STATUS_NO_SUCH_FEATURE for a line that the image does not know.
 void KN_Request_Load_Integrate_Arc_Refs(KN_OverlayRequest& request, const KN_Graph& graph,

@@ -103,9 +103,10 @@ void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, int32_t kind, int3
 }
 
 void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
-                                         int32_t mode) {
+                                         KN_KeptAttributes kept) {
   KN_ClassImage& image = *writer.images[0];
-  if (mode == 1) return load_record(writer, image.kind(kind).attributes, number);
+  if (kept == KN_KeptAttributes::first_row)
+    return load_record(writer, image.kind(kind).attributes, number);
   KN_AttributeRows rows;
   int32_t unused;
   if (SkipList_Find_Id_Pair64(image.rows_of, number, rows.first, rows.count, unused))

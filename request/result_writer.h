@@ -14,23 +14,13 @@
 
 #include <optional>
 
+#include "host/add_feature.h"
 #include "host/attributes.h"
 #include "host/class_image.h"
+#include "host/parentage.h"
 #include "request/geometry_array.h"
 #include "request/overlay_request.h"
 #include "request/vertex_attr_store.h"
-
-// Segments that come from one source: the words of a parentage block.
-struct KN_ParentageTuple {
-  int32_t first;  // vertex, counted from 1 over the whole feature
-  int32_t segments;
-  int32_t source;
-};
-
-// The size of a parentage block: the number of its tuples, then these.
-constexpr int64_t KN_Parentage_Words(int64_t tuples) {
-  return 1 + tuples * int64_t{sizeof(KN_ParentageTuple) / sizeof(int32_t)};
-}
 
 // What matters of an area, and how far beyond that a clip keeps it (polygon_clip.h).
 struct KN_ClipWindow {
@@ -141,10 +131,9 @@ void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, const KN_ClassImag
                                      int32_t kind, int32_t number);
 void KN_ResultWriter_Load_Attributes(KN_ResultWriter& writer, int32_t kind, int32_t number);
 
-// All rows of a feature of the first image, whose attribute mode says how it keeps them: 1 as one
-// row in the kind's table, else in the table of attribute rows.
+// The rows that the first image keeps of a feature: the first, or all.
 void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, int32_t kind, int32_t number,
-                                         int32_t mode);
+                                         KN_KeptAttributes kept);
 
 // Records of the first image's table of attribute rows.
 void KN_ResultWriter_Load_Attribute_Rows(KN_ResultWriter& writer, KN_AttributeRows rows);

@@ -38,58 +38,23 @@ void cut_ring(KN_SegmentEnd& start) {
     entered->visited = entered->partner->visited = true;
     entered = entered->partner->twin;
   }
-  if (entered != &start) return;
-  for (KN_SegmentEnd* end : {start.twin, &start}) {
-    end->twin = nullptr;
-    end->count = 1;
-  }
+  if (entered == &start) start.twin = start.twin->twin = nullptr;
 }
 
 void orient_chain(KN_SegmentEnd& start) {
+  start.starts_chain = true;
   for (KN_SegmentEnd* entered = &start; entered; entered = entered->next) {
     entered->reversed = entered->end == 1;
-    entered->count = entered == &start;
-    entered->partner->count = 0;
     entered->next = entered->partner->twin;
+    entered->partner->ends_chain = !entered->next;
   }
 }
 
-}  // namespace
-
-KN_SegmentEnd& KN_SegmentGraph_Add(KN_SegmentGraph& graph, uint32_t piece, int32_t end,
-                                   const KN_SegmentPoint& at) {
-  return graph.ends.emplace_back(KN_SegmentEnd{.at = at, .piece = piece, .end = end});
-}
-
-void KN_SegmentGraph_Add_Piece(KN_SegmentGraph& graph, uint32_t piece, const KN_SegmentPoint& first,
-                               const KN_SegmentPoint& last) {
-  KN_SegmentEnd& start = KN_SegmentGraph_Add(graph, piece, 0, first);
-  KN_SegmentEnd& end = KN_SegmentGraph_Add(graph, piece, 1, last);
-  start.partner = &end;
-  end.partner = &start;
-}
-
-void KN_SegmentGraph_Clear(KN_SegmentGraph& graph) {
-  graph.ends.clear();
-  graph.order.clear();
-  graph.scanned = 0;
-  graph.cursor = nullptr;
-}
-
-void KN_SegmentGraph_Merge_Duplicates(KN_SegmentGraph& graph, KN_SegmentMerge merge) {
+// Links the ends that are joined, and cuts the rings that come of it.
+void KN_SegmentGraph_Pair_Shared(KN_SegmentGraph& graph, KN_SegmentMerge merge) {
   const std::vector<KN_SegmentEnd*>& order = in_order(graph);
-  for (KN_SegmentEnd* end : order) end->count = 1;
   for (std::size_t i = 0; i + 1 < order.size(); ++i) {
     if (!joins(order, i, merge)) continue;
-    order[i]->count = order[i + 1]->count = 2;
-    ++i;
-  }
-}
-
-void KN_SegmentGraph_Pair_Shared(KN_SegmentGraph& graph) {
-  const std::vector<KN_SegmentEnd*>& order = in_order(graph);
-  for (std::size_t i = 0; i < order.size(); ++i) {
-    if (order[i]->count != 2) continue;
     order[i]->twin = order[i + 1];
     order[i + 1]->twin = order[i];
     ++i;
@@ -101,12 +66,29 @@ void KN_SegmentGraph_Pair_Shared(KN_SegmentGraph& graph) {
 void KN_SegmentGraph_Orient_Chains(KN_SegmentGraph& graph) {
   for (const int32_t which : {0, 1})
     for (KN_SegmentEnd* end : in_order(graph))
-      if (end->count == 1 && end->end == which) orient_chain(*end);
+      if (!end->twin && !end->ends_chain && end->end == which) orient_chain(*end);
+}
+
+}  // namespace
+
+void KN_SegmentGraph_Add_Piece(KN_SegmentGraph& graph, uint32_t piece, const KN_SegmentPoint& first,
+                               const KN_SegmentPoint& last) {
+  KN_SegmentEnd& start =
+      graph.ends.emplace_back(KN_SegmentEnd{.at = first, .piece = piece, .end = 0});
+  KN_SegmentEnd& end = graph.ends.emplace_back(KN_SegmentEnd{.at = last, .piece = piece, .end = 1});
+  start.partner = &end;
+  end.partner = &start;
+}
+
+void KN_SegmentGraph_Clear(KN_SegmentGraph& graph) {
+  graph.ends.clear();
+  graph.order.clear();
+  graph.scanned = 0;
+  graph.cursor = nullptr;
 }
 
 void KN_SegmentGraph_Build_Chains(KN_SegmentGraph& graph, KN_SegmentMerge merge) {
-  KN_SegmentGraph_Merge_Duplicates(graph, merge);
-  KN_SegmentGraph_Pair_Shared(graph);
+  KN_SegmentGraph_Pair_Shared(graph, merge);
   KN_SegmentGraph_Orient_Chains(graph);
 }
 
@@ -115,7 +97,7 @@ bool KN_SegmentGraph_Next_Chain(KN_SegmentGraph& graph, KN_ChainPiece& piece) {
   const KN_SegmentEnd* next = graph.cursor ? graph.cursor->next : nullptr;
   const bool continues = next != nullptr;
   for (; !next && graph.scanned < order.size(); ++graph.scanned)
-    if (order[graph.scanned]->count != 0) next = order[graph.scanned];
+    if (order[graph.scanned]->starts_chain) next = order[graph.scanned];
 
   graph.cursor = next;
   if (next)

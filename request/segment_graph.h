@@ -4,10 +4,10 @@
 // exactly two ends coincide the pieces are joined, rings are cut open, and the pieces come back
 // chain by chain, each with the direction in which it is to be taken:
 //
-//   KN_SegmentGraph_Add_Piece          for every piece
-//   KN_SegmentGraph_Build_Chains       or its three steps
-//   KN_SegmentGraph_Next_Chain         until it answers false
-//   KN_SegmentGraph_Clear              to use the graph and its memory again
+//   KN_SegmentGraph_Add_Piece      for every piece
+//   KN_SegmentGraph_Build_Chains
+//   KN_SegmentGraph_Next_Chain     until it answers false
+//   KN_SegmentGraph_Clear          to use the graph and its memory again
 //
 // Ends are ordered by y, x, z, m, tag, flag and which end they are; equal ones stay in the order of
 // their arrival. That order decides where chains start, so the answer depends on the input alone.
@@ -35,12 +35,12 @@ struct KN_SegmentEnd {
 
   KN_SegmentEnd* partner = nullptr;  // the other end of the piece
   KN_SegmentEnd* twin = nullptr;     // the end of another piece that this one is joined to
-  KN_SegmentEnd* next = nullptr;     // where the chain enters its next piece
+  bool visited = false;              // by the search for rings
 
-  // Merged: 2 when it is one of a pair, else 1. Oriented: 1 where a chain starts, else 0.
-  int32_t count = 1;
-  bool visited = false;
-  bool reversed = false;  // the chain enters the piece here and runs against it
+  // Once the chains are built.
+  bool starts_chain = false, ends_chain = false;
+  bool reversed = false;          // the chain enters the piece here and runs against it
+  KN_SegmentEnd* next = nullptr;  // where the chain enters its next piece
 };
 
 struct KN_SegmentGraph {
@@ -49,10 +49,6 @@ struct KN_SegmentGraph {
   std::size_t scanned = 0;            // how far the chains have been handed out
   const KN_SegmentEnd* cursor = nullptr;
 };
-
-// One end by itself. It needs its partner before chains are built.
-KN_SegmentEnd& KN_SegmentGraph_Add(KN_SegmentGraph& graph, uint32_t piece, int32_t end,
-                                   const KN_SegmentPoint& at);
 
 void KN_SegmentGraph_Add_Piece(KN_SegmentGraph& graph, uint32_t piece, const KN_SegmentPoint& first,
                                const KN_SegmentPoint& last);
@@ -65,15 +61,8 @@ enum class KN_SegmentMerge {
   pairs,        // two by two in their order, unless the first of two is marked `no_merge`
 };
 
-void KN_SegmentGraph_Merge_Duplicates(KN_SegmentGraph& graph, KN_SegmentMerge merge);
-
-// Links the merged ends, and cuts each ring at the first of its pieces' start ends.
-void KN_SegmentGraph_Pair_Shared(KN_SegmentGraph& graph);
-
-// A chain starts at the first of its free ends that is the start of a piece, else at the first.
-void KN_SegmentGraph_Orient_Chains(KN_SegmentGraph& graph);
-
-// These three in a row.
+// A chain starts at the first of its free ends that is the start of a piece, else at the first. A
+// ring is cut at the first of its pieces' start ends.
 void KN_SegmentGraph_Build_Chains(KN_SegmentGraph& graph, KN_SegmentMerge merge);
 
 struct KN_ChainPiece {

@@ -14,8 +14,8 @@ void KN_Service_Nesting_Level(const OvParamBlock* params, int32_t operation, int
 int32_t KN_Service_List_Storage(KN_MemoryCache* cache, int32_t operation, void* block, void** out,
                                 int32_t words);
 
-// What SharedPointTable, a KN_PointTable, counts at a grid point, or 0. It is only
-// read, so all tracks look into the same.
+// What SharedPointTable, a KN_PointTable, counts at a grid point, or 0. It is only read, so all
+// tracks look into the same.
 void KN_Service_Find_Point(const OvParamBlock* params, const OvCoordConversion* model,
                            int32_t operation, int64_t x, int64_t y, int64_t* id);
 

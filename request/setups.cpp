@@ -85,18 +85,20 @@ struct OperationCode {
 };
 
 enum Trait {
-  kHeldOnly = 1,              // layers of which the image holds nothing are left out
-  kDefaultPreference = 2,     // not the context's point preference
-  kZTolerance = 4,            // the graph's; else none
-  kTile = 8,                  // takes over how the current tile is to be run
-  kTileOverload = 16,         // of that, only whether it is overloaded
-  kLendsStorage = 32,         // the request's memory cache holds the result lists
-  kRules = 64,                // names the types of the rules to be checked
-  kToleranceOfContext = 128,  // where it has one; without any of these, the given one
-  kToleranceOfSeam = 512,
-  kToleranceOfIdentity = 1024,
-  kNoTolerance = 2048,
-  kRegionsAlone = 4096,  // what is left of each area is read, not the pieces that they cut
+  kHeldOnly = 1,           // layers of which the image holds nothing are left out
+  kDefaultPreference = 2,  // not the context's point preference
+  kZTolerance = 4,         // the graph's; else none
+  kTile = 8,               // takes over how the current tile is to be run
+  kTileOverload = 16,      // of that, only whether it is overloaded
+  kLendsStorage = 32,      // the request's memory cache holds the result lists
+  kRules = 64,             // names the types of the rules to be checked
+  kRegionsAlone = 128,     // what is left of each area is read, not the pieces that they cut
+
+  // The tolerance, where it is not the given one, or else the graph's.
+  kNoTolerance = 256,
+  kToleranceOfContext = 512,    // the given one only where the context has none
+  kToleranceOfSeam = 1024,      // so that nothing is joined over more than the given one
+  kToleranceOfIdentity = 2048,  // a few steps of the grid
 };
 
 struct Setting {
@@ -218,7 +220,7 @@ constexpr Setup setup_of(KN_Setup setup) {
       return {{areas(), areas(2)},
               "{SEL 1; SEL 2; AND; IDL 2}",
               OV_OP_CLIP_AREAS_NONPLANAR,
-              kNoTolerance,
+              kNoTolerance | kRegionsAlone,
               {kTileRun, kPreOverlay}};
     case Integrate_Tiled_Clip_Lines:
       return clip_on_same_grid(lines(), OV_OP_CLIP_LINES_NONPLANAR);

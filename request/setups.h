@@ -6,7 +6,7 @@
 //
 // What an operation only hands on to its run it stores in the request's control afterwards. The
 // comments below name those fields; besides, GraphKindFlag is 1 in runs of lines that are not
-// planar, of integrations and of validations while the context's Z method is 8.
+// planar, of integrations and of validations while the context's Z method is KN_ADJUST_SPREAD.
 
 #include <span>
 

@@ -71,7 +71,7 @@ struct KN_ShapeCell {
 struct KN_ContextMemory {
   double allocation_limit = 0;      // millions of bytes, 0 until derived
   KN_MemoryCache* cache = nullptr;  // of the running operation
-  int32_t parallel_tiling = 0;      // halves the limit
+  bool parallel_tiling = false;     // halves the limit
 };
 
 // Record channels. The operations make and destroy the caches.
@@ -88,7 +88,7 @@ struct KN_ContextOutput {
   bool queue_parallel_adds = false;
 };
 
-// Buffers: statistics, the descending circle counter.
+// What the runs and steps of a buffer share.
 struct KN_ContextBuffer {
   FILE* log = nullptr;
   double tolerance_override = -1;  // of a dissolve in tiles; below 0 it takes the graph's

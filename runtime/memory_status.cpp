@@ -123,5 +123,5 @@ bool KN_Memory_Estimate_Fits(KN_Context& context) {
 }
 
 bool KN_Memory_Estimate_Fits_PRL(KN_Context& context) {
-  return estimate_fits(context, context.memory.parallel_tiling != 0);
+  return estimate_fits(context, context.memory.parallel_tiling);
 }

@@ -6,16 +6,12 @@
 
 namespace {
 
-// An arc that runs against its first source is written turned round, so the areas beside it change
-// sides. Their layer words hold the side, 1 or 2, below the layer.
+// An arc that runs against its first source is written turned round.
 std::vector<std::pair<int32_t, int32_t>> sources_as_written(const KN_Run& run) {
-  constexpr int32_t kFirstSidedWord = 1 << 26, kBothSides = 3;
   std::vector<std::pair<int32_t, int32_t>> sources;
   for (const KN_RefRecord* ref = run.first; std::ssize(sources) < run.length;
-       ref = KN_RefTable::after(ref)) {
-    const bool turns = run.first->side && ref->layer >= kFirstSidedWord;
-    sources.emplace_back(turns ? ref->layer ^ kBothSides : ref->layer, ref->source);
-  }
+       ref = KN_RefTable::after(ref))
+    sources.emplace_back(KN_Layer_As_Written(ref->layer, run.first->side != 0), ref->source);
   std::ranges::sort(sources);
   return sources;
 }

@@ -5,6 +5,25 @@
 
 #include "runtime/skip_list.h"
 
+// ---- The layer word of an area beside an arc also holds the side: 1 on the left, 2 on the right
+
+constexpr int32_t kSideBits = 26;  // below the layer
+
+constexpr bool KN_Layer_Has_Side(int32_t layer) {
+  return layer >= 1 << kSideBits;
+}
+constexpr int32_t KN_Layer_Side(int32_t layer) {
+  return layer & ((1 << kSideBits) - 1);
+}
+
+// An arc that is written turned round has its areas on the other sides.
+constexpr int32_t KN_Layer_As_Written(int32_t layer, bool reversed) {
+  constexpr int32_t kBothSides = 3;
+  return reversed && KN_Layer_Has_Side(layer) ? layer ^ kBothSides : layer;
+}
+
+// ---- References
+
 // A table is sorted by what its reader goes through, and its loader puts that first. Most are in
 // the order of the output elements, and their records are read by their fields. Those of any other
 // order are read through the view that bears its name.

@@ -1,84 +1,47 @@
-// The overlay of areas with areas, tile by tile: in sequence, on tracks, or in chunks.
-//
-// No tile can tell a gap from the outside, so to fill gaps each stages the ground that its result
-// covers. The holes in the union of all that ground are the gaps.
+// The overlay of areas with areas, tile by tile: in sequence or on tracks. Clips of heaps are
+// worked off in batches instead.
+
+#include "tiling/area_overlay.h"
 
 #include <algorithm>
 #include <deque>
 #include <optional>
-#include <set>
 #include <span>
 
 #include "glenvor/host_data.h"
 #include "glenvor/operations.h"
 #include "host/graph.h"
 #include "host/mbr.h"
-#include "host/progress.h"
-#include "operations/subdivide.h"
 #include "runtime/log.h"
 #include "runtime/memory_status.h"
 #include "tiling/base/parallel_features.h"
 #include "tiling/batched_overlay.h"
-#include "tiling/dispatch.h"
 #include "tiling/heaps.h"
 #include "tiling/input_statistics.h"
 #include "tiling/plan.h"
 #include "tiling/seams.h"
 #include "tiling/tile_run.h"
 #include "tiling/tracks.h"
-#include "writers/chunked_areas.h"
 #include "writers/seam_join.h"
-#include "writers/shape_readback.h"
 #include "writers/subdivide.h"
 #include "writers/tiled_areas.h"
 
 namespace {
 
-constexpr int32_t kRunSlot = 1, kSeamSlot = 2, kQueueSlot = 3, kInputSlot = 4;
+constexpr int32_t kSeamSlot = 2, kQueueSlot = 3, kInputSlot = 4;
 constexpr int32_t kLeastParallelLevel = 2;
 constexpr int32_t kSeamTracks = 4;
 
 using Image = KN_BlockPtr<KN_ClassImage>;
 
-// ---- A call whose classes and options are checked
-
-struct Overlay {
-  KN_Class &input, &overlay, &output;
-  KN_OverlayOptions options;
-  int32_t start_level, bottom_level;
-
-  KN_Graph& graph() const { return *input.graph; }
-  KN_Context& context() const { return *graph().context; }
-  bool fills_gaps() const { return options.gaps == KN_OPTION_GAPS_FILL; }
-  KN_AreaWalk walk() const { return {options.planar(), options.multi_part(), fills_gaps()}; }
-
-  int32_t output_number() const {
-    int32_t number = 0;
-    KN_Check(KN_Graph_Get_Class_Number(*output.graph, output, number));
-    return number;
-  }
-};
-
-// Areas that a merge joins can lie anywhere, so it takes as few tiles as there can be.
-Overlay check(const KN_TiledCall& call, const KN_OverlayOptions& given, int32_t least_level) {
-  for (KN_Class* cls : {call.input, call.overlay, call.output})
-    KN_Require_Kind(KN_Required(cls), KN_FTYPE_AREA);
-  const KN_OverlayOptions options = KN_Choose_Overlay_Options(given, true);
-  const auto level = [&](int32_t wanted) {
-    return options.type == KN_OPTION_MERGE ? least_level : std::max(wanted, least_level);
-  };
-  return {*call.input, *call.overlay,           *call.output,
-          options,     level(call.start_level), level(call.bottom_level)};
-}
-
-Overlay check_tiled(const KN_TiledCall& call, int32_t least_level) {
+KN_AreaOverlay check_tiled(const KN_TiledCall& call, int32_t least_level) {
   KN_OverlayOptions given = call.options;
   if (given.type == KN_OPTION_INTERSECTION_QUEUED) given.type = KN_OPTION_INTERSECTION;
-  return check(call, given, least_level);
+  return KN_Check_Area_Overlay(call, given, least_level);
 }
 
-// A driver answers the status of the batched clip that has done its work, whose failure closes no
-// class.
+// What a driver throws closes the classes, as every failure of an operation does. That of a clip in
+// batches must not, so the driver answers it.
 template <class Driver>
 KN_Status run_tiled(const KN_TiledCall& call, Driver&& driver) {
   KN_Status of_batches = KN_OK;
@@ -97,39 +60,15 @@ void limit_feature_size(KN_Context& context) {
                                  KN_Memory_Query_Status().available);
 }
 
-// ---- Gaps
-
-Image new_area_image(const Overlay& job) {
-  Image image = KN_New_Image(job.context());
-  KN_ClassImage_Open_Tables(*image, job.graph(), KN_FTYPE_AREA);
-  return image;
-}
-
-// Null unless gaps are filled.
-Image new_ground_image(const Overlay& job) {
-  return job.fills_gaps() ? new_area_image(job) : nullptr;
-}
-
-bool holds_areas(const KN_ClassImage* image) {
-  return image && image->kind(KN_FTYPE_AREA).ids.count() > 0;
-}
-
-void write_gaps(KN_ClassImage* ground, KN_Class& output) {
-  if (!holds_areas(ground)) return;
-  KN_ClassImage_Finish_Tables(*ground);
-  const auto request = KN_Run_Setup(KN_Setup::Areas_NoGaps, {.images = {ground}});
-  KN_Request_Load_Refs(*request, KN_Refs::All);
-  KN_Write_Areas_Overlay_Final(*KN_New_Writer(*request, *ground), output);
-}
-
 // ---- Tiles and their seams. The queue is that of the tracks; null in sequence.
 
-KN_FeatureSink sink_of(const Overlay& job, knfeaturecache* queue) {
+KN_FeatureSink sink_of(const KN_AreaOverlay& job, knfeaturecache* queue) {
   return queue && job.options.multi_part() ? KN_Sink_Add_PRL(job.output, queue)
                                            : KN_Sink_Add(job.output);
 }
 
-KN_FeatureSink tile_sink(const Overlay& job, const KN_FeatureSink& add, knfeaturecache* queue) {
+KN_FeatureSink tile_sink(const KN_AreaOverlay& job, const KN_FeatureSink& add,
+                         knfeaturecache* queue) {
   if (!job.options.planar() || !job.options.multi_part()) return add;
   KN_Subdivider subdivide = KN_Areas_Subdivide_For_Size_DoArea;
   if (queue) {
@@ -143,7 +82,7 @@ KN_FeatureSink tile_sink(const Overlay& job, const KN_FeatureSink& add, knfeatur
 }
 
 // The results of track n go to sink n - 1, those of a sequential run to the only one.
-KN_TileRun describe_tiles(const Overlay& job, KN_ClassImage& seams, KN_ClassImage* ground,
+KN_TileRun describe_tiles(const KN_AreaOverlay& job, KN_ClassImage& seams, KN_ClassImage* ground,
                           std::span<const KN_FeatureSink> sinks, knfeaturecache* queue) {
   const bool planar = job.options.planar();
   std::vector<KN_TiledAreas> by_track;
@@ -169,7 +108,8 @@ KN_TileRun describe_tiles(const Overlay& job, KN_ClassImage& seams, KN_ClassImag
 }
 
 // Without a memory cache, so nothing that is joined is too large.
-KN_SeamDissolve describe_seams(const Overlay& job, KN_ClassImage& seams, knfeaturecache* queue) {
+KN_SeamDissolve describe_seams(const KN_AreaOverlay& job, KN_ClassImage& seams,
+                               knfeaturecache* queue) {
   const auto write = [&job, queue](KN_ResultWriter& writer, int32_t track) {
     KN_Write_Areas_Seams(writer, job.output, job.options.multi_part(), track, sink_of(job, queue));
   };
@@ -181,7 +121,7 @@ KN_SeamDissolve describe_seams(const Overlay& job, KN_ClassImage& seams, knfeatu
 
 // The batches refuse a clip that finds nothing to do. Here it gives nothing, as it does with tiles.
 template <class Batches>
-KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& run) {
+KN_Status clip_in_batches(const KN_AreaOverlay& job, const KN_Mbr* extent, Batches&& run) {
   const KN_RefusalWatch watch;
   const KN_Status status =
       run(extent, job.input, job.overlay, job.output, job.options.parts).status;
@@ -190,7 +130,7 @@ KN_Status clip_in_batches(const Overlay& job, const KN_Mbr* extent, Batches&& ru
   return finds_nothing && !watch.host_refused() ? KN_OK : status;
 }
 
-bool suits_batches(const Overlay& job, const KN_Mbr& extent) {
+bool suits_batches(const KN_AreaOverlay& job, const KN_Mbr& extent) {
   bool suits = true;
   KN_Read_Class_While(
       job.overlay, KN_Search_In(extent).get(), KN_RETRIEVAL_ENVELOPE, [&](const KN_Feature& area) {
@@ -210,7 +150,7 @@ enum class Heaps { none, alike, scattered };
 // must not see the difference: that takes areas that are wanted whole, which is not planar, and
 // whose overlay has nothing that batches would drop.
 template <class ReadBoxes>
-Heaps find_heaps(const Overlay& job, const KN_Mbr& extent, bool shows_tiles,
+Heaps find_heaps(const KN_AreaOverlay& job, const KN_Mbr& extent, bool shows_tiles,
                  KN_OverlapStatus of_input, std::vector<KN_Mbr> input, ReadBoxes&& read_overlay) {
   if (of_input == KN_OVERLAP_HEAVY || of_input == KN_OVERLAP_ALIKE) return Heaps::alike;
   if (job.options.planar() || shows_tiles) return Heaps::none;
@@ -221,11 +161,11 @@ Heaps find_heaps(const Overlay& job, const KN_Mbr& extent, bool shows_tiles,
 
 // ---- In sequence
 
-void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& call) {
+void run_tiles(const KN_AreaOverlay& job, const KN_Mbr& extent, const KN_TiledCall& call) {
   limit_feature_size(job.context());
   const KN_OperationSlot slot(job.context(), kSeamSlot);
   KN_SeamImage seams(job.graph(), {KN_FTYPE_AREA});
-  const Image ground = new_ground_image(job);
+  const Image ground = KN_New_Ground_Image(job);
   KN_TileTree tree(job.graph(), job.start_level, job.bottom_level, call.log,
                    KN_TiledOperation::Areas_Overlay);
   KN_TileTree_Create_Top_Tiles(tree, extent);
@@ -236,7 +176,7 @@ void run_tiles(const Overlay& job, const KN_Mbr& extent, const KN_TiledCall& cal
     KN_Tiles_Run(tree, KN_TileRules::Areas_Overlay, KN_Tile_Run_Steps(run, call.tile_class));
   }
   if (KN_Seams_Finish(*seams.image)) KN_Seams_Dissolve(describe_seams(job, *seams.image, nullptr));
-  write_gaps(ground.get(), job.output);
+  KN_Write_Gaps(job, ground.get());
   KN_TileTree_Print_Summary(tree);
 }
 
@@ -252,7 +192,7 @@ std::vector<KN_Mbr> read_boxes(KN_Class& cls, const KN_Mbr& extent) {
 
 KN_Status overlay_in_sequence(const KN_TiledCall& call) {
   return run_tiled(call, [&] {
-    const Overlay job = check_tiled(call, 1);
+    const KN_AreaOverlay job = check_tiled(call, 1);
     const KN_Mbr& extent = KN_Required_Extent(call.extent);
     if (job.options.type == KN_OPTION_CLIP) {
       std::vector<KN_Mbr> boxes;
@@ -297,7 +237,7 @@ std::vector<KN_Mbr> boxes_of(const KN_TileFeatureIndex& index, int32_t class_num
 }
 
 // Stops before any output when one of a clip's classes turns out to lie in heaps.
-Heaps run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
+Heaps run_tracks(const KN_AreaOverlay& job, int32_t tracks, const KN_TiledCall& call,
                  KN_OverlapStatus overlap) {
   KN_Context& context = job.context();
   limit_feature_size(context);
@@ -322,7 +262,7 @@ Heaps run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
 
   knfeaturecache queue(job.output, context, kQueueSlot);
   KN_SeamImage seams(job.graph(), {KN_FTYPE_AREA});
-  const Image ground = new_ground_image(job);
+  const Image ground = KN_New_Ground_Image(job);
   KN_TileTree tree(job.graph(), job.start_level, job.bottom_level, call.log,
                    KN_TiledOperation::Areas_Overlay);
   KN_Tiling_Start_PRL(tree, cached.index, extent);
@@ -343,7 +283,7 @@ Heaps run_tracks(const Overlay& job, int32_t tracks, const KN_TiledCall& call,
   }
   if (KN_Seams_Finish(*seams.image, 1, &tree))
     KN_Seams_Dissolve_PRL(describe_seams(job, *seams.image, &queue), kSeamTracks);
-  write_gaps(ground.get(), job.output);
+  KN_Write_Gaps(job, ground.get());
   KN_Tracks_Drain(queue, true, KN_STATUS_AREA_DRAIN);
   KN_TileTree_Print_Summary(tree);
   return Heaps::none;
@@ -353,7 +293,7 @@ KN_Status overlay_on_tracks(int32_t tracks, const KN_TiledCall& call, KN_Overlap
   return run_tiled(call, [&] {
     call.input->graph->context->output.queue_parallel_adds =
         call.options.type == KN_OPTION_INTERSECTION_QUEUED;
-    const Overlay job = check_tiled(call, kLeastParallelLevel);
+    const KN_AreaOverlay job = check_tiled(call, kLeastParallelLevel);
     KN_Tracks_Require_Count(tracks);
     print_values("Input", job.input);
     print_values("Overlay", job.overlay);
@@ -379,183 +319,48 @@ constexpr KN_Dispatch kDispatch = {.name = "KN_Areas_Overlay_With_Areas_Tiled",
                                    .sequential = overlay_in_sequence,
                                    .parallel = overlay_on_tracks};
 
-// ---- In chunks
+}  // namespace
 
-// What the chunks of one call share.
-struct Chunks {
-  const Overlay& job;
-  const KN_Mbr& extent;
-  const Image ground;  // that the chunks' own results cover; null unless gaps are filled
-  KN_TileOutputStore store;
-  std::set<KN_Source> finished;  // features all of whose results are written
-
-  Chunks(const Overlay& job, const KN_Mbr& extent)
-      : job(job), extent(extent), ground(new_ground_image(job)) {}
-};
-
-class ChunkRun {
- public:
-  ChunkRun(Chunks& chunks, KN_Tile& chunk)
-      : chunks_(chunks),
-        job_(chunks.job),
-        chunk_(chunk),
-        slot_(job_.context(), kRunSlot),
-        input_(new_input_image(job_.input)),
-        overlay_(new_input_image(job_.overlay)) {}
-
-  KN_TileOutlines run() {
-    constexpr int32_t kSteps = 16;  // of which the processor reports all but two
-    KN_TileOutputStore_Reset_Features(chunks_.store);
-    KN_Progress_Set_Steps(job_.context(), &job_.graph(), kSteps);
-    KN_Progress_Reset_Counters(job_.context());
-    const bool is_needed = load();
-    KN_ShapeWords mask;
-    if (!KN_Mbr_Is_Empty(KN_Mbr_Union(met_[0], met_[1]))) {
-      mask = make_mask();
-      for (KN_ClassImage* image : {input_.get(), overlay_.get()}) {
-        // A run refuses an extent of few tolerances, which a lone speck of an area would give it.
-        if (holds_areas(image)) image->extent = KN_Mbr_Union(image->extent, chunk_.extent);
-        KN_ClassImage_Finish_Tables(*image);
-        KN_Progress_Steps_Completed(job_.context(), 1);
-      }
-    }
-    if (!is_needed) {
-      if (KN_Log_Enabled()) KN_Log_Print_Both("Status 2/%d\n", 0);
-      return {chunk_.extent, std::move(mask)};
-    }
-    overlay_images();
-    note_finished();
-    return {chunk_.extent, std::move(mask)};
-  }
-
- private:
-  // Takes what meets the chunk and is not finished, then all that lies around that. False when
-  // there is nothing to do.
-  bool load() {
-    const KN_TileInput classes{job_.input, job_.overlay, *input_, *overlay_};
-    KN_Chunk_Fetch_Input(classes, chunk_, chunk_.extent, [&](KN_Source area, const KN_Mbr& box) {
-      KN_Mbr& met = met_[area.layer - 1];
-      met = KN_Mbr_Union(met, box);
-      return !chunks_.finished.contains(area);
-    });
-    const KN_Mbr complete = KN_Mbr_Union(input_->extent, overlay_->extent);
-    if (KN_Mbr_Is_Empty(complete)) return false;
-    if (KN_Chunk_Split_In_Vain(chunk_, KN_Mbr_Area(complete))) throw KN_STATUS_SPLIT_IN_VAIN;
-
-    // What lies in there has all its neighbours too, and no other chunk needs to run for it. But an
-    // area that reaches beyond the extent may not even meet it.
-    const KN_Mbr own = KN_Mbr_Intersection(complete, chunks_.extent);
-    KN_Chunk_Fetch_Input(classes, chunk_, complete, [&](KN_Source area, const KN_Mbr& box) {
-      if (!KN_Mbr_Contains(own, box))
-        KN_TileOutputStore_Add_Feature(chunks_.store, area.layer, area.id);
-      return true;
-    });
-    return true;
-  }
-
-  void note_finished() {
-    for (int32_t layer = 1; const KN_ClassImage* image : {input_.get(), overlay_.get()}) {
-      for (const KN_IdEntry& entry : image->kind(KN_FTYPE_AREA).ids.entries)
-        if (const KN_Source area{layer, entry.id}; !chunks_.store.seen.contains(area))
-          chunks_.finished.insert(area);
-      ++layer;
-    }
-  }
-
-  Image new_input_image(KN_Class& cls) {
-    Image image = KN_New_Image(job_.context());
-    image->keeps_boxes = image->headers_extent = true;
-    image->tile_status = &chunk_;
-    image->seam_stores[0] = &chunks_.store;
-    KN_ClassImage_Open_Tables(*image, *cls.graph, KN_FTYPE_AREA);
-    return image;
-  }
-
-  Image image_of(std::initializer_list<KN_Mbr> rectangles, int32_t class_number) const {
-    Image image = new_area_image(job_);
-    image->headers_extent = true;
-    for (KN_Feature feature; const KN_Mbr& rectangle : rectangles) {
-      if (KN_Mbr_Is_Empty(rectangle)) continue;
-      const KN_SearchArea shape = KN_Search_In(rectangle);
-      ++feature.id;
-      feature.shape = shape.get();
-      KN_ClassImage_Add_Feature(*image, {class_number, KN_FTYPE_AREA, 1, 1}, feature,
-                                {.attributes = KN_KeptAttributes::none});
-    }
-    KN_ClassImage_Finish_Tables(*image);
-    return image;
-  }
-
-  // What lies outside the chunk, of the extents of what meets it.
-  KN_ShapeWords make_mask() const {
-    const Image extents = image_of({met_[0], met_[1]}, 1);
-    const Image frame = image_of({chunk_.extent}, 2);
-    const auto request =
-        KN_Run_Setup(KN_Setup::Chunk_Mask, {.images = {extents.get(), frame.get()}});
-    return KN_ResultWriter_Read_Polygon_Shape(*KN_New_Writer(*request, *extents, frame.get()),
-                                              ".poly", KN_SHAPE_POLYGON);
-  }
-
-  void overlay_images() {
-    const KN_OverlayOptions& options = job_.options;
-    const auto request = KN_New_Request(job_.context());
-    request->control.DistressHook = KN_Service_Chunk_Status;
-    KN_Request_Setup(
-        *request,
-        options.planar() ? KN_Setup::Areas_Overlay_Planar_Chunked
-                         : KN_Setup::Areas_Overlay_NonPlanar_Chunked,
-        {.images = {input_.get(), overlay_.get()}, .option = options.type, .gaps = options.gaps});
-    KN_Run_Request(*request);
-    if (options.planar()) {
-      KN_Request_Load_Refs(*request, KN_Refs::Overlay, options.type);
-      KN_Request_Index_Polygon_Refs(*request);
-    }
-
-    const bool carries = chunks_.ground && !chunk_.whole_extent;
-    const Image covered = carries ? new_area_image(job_) : nullptr;
-    const Image foreign = carries ? new_area_image(job_) : nullptr;
-    const int32_t number = options.planar() ? job_.output_number() : 0;
-    KN_Write_Areas_Overlay_Chunked(
-        *KN_New_Writer(*request, *input_, overlay_.get()),
-        {job_.output, number, options.type, job_.walk(), covered.get(), foreign.get()});
-    if (holds_areas(covered.get())) carry(*covered, *foreign, number);
-  }
-
-  // At the rim of the mask the run has lacked features, so only its own results are to be trusted.
-  void carry(KN_ClassImage& covered, KN_ClassImage& foreign, int32_t class_number) {
-    KN_ClassImage_Finish_Tables(covered);
-    KN_ClassImage_Finish_Tables(foreign);
-    const auto request = KN_Run_Setup(KN_Setup::Chunk_Carry, {.images = {&covered, &foreign}});
-    KN_Tile_Note_Output(*input_);
-    KN_Write_Areas_Overlay_Chunked_Carry(
-        *KN_New_Writer(*request, covered, &foreign, chunks_.ground.get()), job_.output,
-        class_number);
-  }
-
-  Chunks& chunks_;
-  const Overlay& job_;
-  KN_Tile& chunk_;
-  KN_Mbr met_[2] = {KN_EMPTY_MBR, KN_EMPTY_MBR};  // by layer, also of what is finished
-  const KN_OperationSlot slot_;
-  const Image input_, overlay_;
-};
-
-void overlay_in_chunks(const KN_TiledCall& call) {
-  const Overlay job = check(call, call.options, 1);
-  const KN_Mbr& extent = KN_Required_Extent(call.extent);
-  const KN_BusyContext busy(job.context());
-  const KN_OperationSlot slot(job.context(), kSeamSlot);
-  Chunks chunks(job, extent);
-  KN_TileTree tree(job.graph(), job.start_level, job.bottom_level, call.log,
-                   KN_TiledOperation::Areas_Overlay_Chunked);
-  KN_TileTree_Create_Top_Tiles(tree, extent);
-  const auto run = [&](KN_Tile& chunk) { return ChunkRun(chunks, chunk).run(); };
-  KN_Tiles_Run(tree, KN_TileRules::Chunks, {.run = run, .tile_class = call.tile_class});
-  write_gaps(chunks.ground.get(), job.output);
-  KN_TileTree_Print_Summary(tree);
+int32_t KN_AreaOverlay::output_number() const {
+  int32_t number = 0;
+  KN_Check(KN_Graph_Get_Class_Number(*output.graph, output, number));
+  return number;
 }
 
-}  // namespace
+// Areas that a merge joins can lie anywhere, so it takes as few tiles as there can be.
+KN_AreaOverlay KN_Check_Area_Overlay(const KN_TiledCall& call, const KN_OverlayOptions& given,
+                                     int32_t least_level) {
+  for (KN_Class* cls : {call.input, call.overlay, call.output})
+    KN_Require_Kind(KN_Required(cls), KN_FTYPE_AREA);
+  const KN_OverlayOptions options = KN_Choose_Overlay_Options(given, true);
+  const auto level = [&](int32_t wanted) {
+    return options.type == KN_OPTION_MERGE ? least_level : std::max(wanted, least_level);
+  };
+  return {*call.input, *call.overlay,           *call.output,
+          options,     level(call.start_level), level(call.bottom_level)};
+}
+
+KN_BlockPtr<KN_ClassImage> KN_New_Area_Image(const KN_AreaOverlay& job) {
+  Image image = KN_New_Image(job.context());
+  KN_ClassImage_Open_Tables(*image, job.graph(), KN_FTYPE_AREA);
+  return image;
+}
+
+bool KN_Holds_Areas(const KN_ClassImage* image) {
+  return image && image->kind(KN_FTYPE_AREA).ids.count() > 0;
+}
+
+KN_BlockPtr<KN_ClassImage> KN_New_Ground_Image(const KN_AreaOverlay& job) {
+  return job.fills_gaps() ? KN_New_Area_Image(job) : nullptr;
+}
+
+void KN_Write_Gaps(const KN_AreaOverlay& job, KN_ClassImage* ground) {
+  if (!KN_Holds_Areas(ground)) return;
+  KN_ClassImage_Finish_Tables(*ground);
+  const auto request = KN_Run_Setup(KN_Setup::Areas_NoGaps, {.images = {ground}});
+  KN_Request_Load_Refs(*request, KN_Refs::All);
+  KN_Write_Areas_Overlay_Final(*KN_New_Writer(*request, *ground), job.output);
+}
 
 KN_Status KN_Areas_Overlay_With_Areas_Tiled_SEQ(const KN_Mbr* extent, KN_Class* input,
                                                 KN_Class* overlay, KN_Class* output,
@@ -586,36 +391,4 @@ KN_Status KN_Areas_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Class* inpu
   const KN_OverlayOptions options{type, planarity, gaps, parts};
   return KN_Tiled_Dispatch(kDispatch, {extent, input, overlay, output, tile_class, options,
                                        start_level, bottom_level, log});
-}
-
-KN_Status KN_Areas_Overlay_With_Areas_Chunked(const KN_Mbr* extent, KN_Class* input,
-                                              KN_Class* overlay, KN_Class* output,
-                                              KN_Class* tile_class, KN_OPTION type,
-                                              KN_OPTION planarity, KN_OPTION gaps,
-                                              int32_t start_level, int32_t bottom_level,
-                                              FILE* log) {
-  const KN_OverlayOptions options{type, planarity, gaps, KN_OPTION_PARTS_MULTI};
-  const KN_TiledCall call{extent,  input,       overlay,      output, tile_class,
-                          options, start_level, bottom_level, log};
-  return KN_Run_Operation([&] { overlay_in_chunks(call); }, call.closed_on_failure());
-}
-
-KN_Status KN_Areas_Subdivide_For_Size_DoArea_PRL(KN_Feature* area, int32_t most_segments,
-                                                 KN_Class* output, KN_OPTION option,
-                                                 KN_MemoryCache* cache, int32_t columns,
-                                                 int32_t rows, knfeaturecache* queue) {
-  return KN_Run_Operation([&] {
-    const KN_CountedOperation counted;
-    const KN_RoleChange track(KN_ThisThread.on_track, true);  // the host may call from any thread
-    KN_Class& cls = KN_Required(output);
-    const KN_TrackContext context(*cls.graph->context);
-    KN_Subdivide_Area({.context = *context,
-                       .output = cls,
-                       .add = KN_Sink_Add_PRL(cls, queue),
-                       .most_segments = most_segments,
-                       .memory_cache = cache,
-                       .option = option,
-                       .slot = kRunSlot + 1},
-                      area, columns, rows);
-  });
 }

@@ -202,8 +202,8 @@ void KN_Graph_Integrate_And_Get_Arcs_Chunk(Chunks& chunks, KN_ClassImage& image)
 // Runs that come upon the same crossings in the same order round them alike. So all chunks search
 // in cells of one grid: about eight for each segment, and not much narrower than segments are long.
 void share_cells(const Chunks& chunks) {
-  constexpr double kCoarseGrid =
-      6;  // units to a tolerance; a run lays a grid of its own below that
+  // Units to a tolerance. Below that a run lays a grid of its own.
+  constexpr double kCoarseGrid = 6;
   const KN_GraphParams& params = chunks.call.graph.params;
   if (params.xy_tolerance * params.xy_scale < kCoarseGrid) return;
   if (KN_Mbr_Contains(chunks.current, kEverything)) return;  // it is as one run over the graph

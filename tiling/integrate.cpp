@@ -254,8 +254,6 @@ class TileWorker {
     request->control.GraphKindFlag = setup == KN_Setup::Integrate_Tiled_Clip_Lines &&
                                      context_.settings.z_method == KN_ADJUST_SPREAD;
     request->control.SaveWorkAreaHook = nullptr;
-    // Only what is left of each area is read, not the polygons that they cut.
-    if (stage.kind == KN_FTYPE_AREA) request->control.FeatureType[0] = KN_OUTPUT_REGION;
     if (for_spares) request->control.StepsHook = nullptr;  // seldom needed, so no step counts it
     KN_Run_Request(*request);
     const auto writer = KN_New_Writer(*request, stage.image, &frame);

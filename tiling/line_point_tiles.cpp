@@ -389,7 +389,7 @@ void run_on_tracks(const Driver& driver, int32_t tracks, const KN_TiledCall& giv
   KN_CachedInput cached(call.graph, kInputSlot);
   cached.index.margin = kTileReach * call.graph.params.xy_tolerance;
   KN_Tiling_Fetch_Upfront_Input(cached, call.input, call.overlay, call.extent);
-  call.context.memory.parallel_tiling = 1;
+  call.context.memory.parallel_tiling = true;
 
   Output output(call);
   const KN_SeamImage seams(call.graph, {driver.outputs[0]});

@@ -5,21 +5,11 @@
 #include <span>
 #include <tuple>
 
-#include "request/result_writer.h"
-
-namespace {
-
-std::span<KN_ParentageTuple> tuples_of(const KN_Feature& area) {
-  if (!area.parentage) return {};
-  return {reinterpret_cast<KN_ParentageTuple*>(area.parentage + 1),
-          static_cast<std::size_t>(area.parentage[0])};
-}
-
-}  // namespace
+#include "host/parentage.h"
 
 void KN_ParentageNumbers::number(KN_Feature& area) {
   std::map<int32_t, int32_t> numbers;  // by source
-  for (KN_ParentageTuple& tuple : tuples_of(area)) {
+  for (KN_ParentageTuple& tuple : KN_Parentage_Tuples(area.parentage)) {
     const auto next = static_cast<int32_t>(sources_.size()) + 1;
     const auto [number, is_new] = numbers.emplace(tuple.source, next);
     if (is_new) sources_.push_back(tuple.source);
@@ -29,7 +19,7 @@ void KN_ParentageNumbers::number(KN_Feature& area) {
 
 // A run names the sources of the same segments in ascending order, and each of them once.
 void KN_ParentageNumbers::restore(KN_Feature& area) const {
-  const std::span<KN_ParentageTuple> tuples = tuples_of(area);
+  const std::span<KN_ParentageTuple> tuples = KN_Parentage_Tuples(area.parentage);
   if (tuples.empty()) return;
   for (KN_ParentageTuple& tuple : tuples) tuple.source = sources_[tuple.source - 1];
   const auto place = [](const KN_ParentageTuple& tuple) {

@@ -16,11 +16,13 @@
 #include "runtime/log.h"
 #include "tiling/base/tile_boxes.h"
 #include "tiling/tile_run.h"
+#include "tiling/tracks.h"
 #include "writers/subdivide.h"
 
 namespace {
 
 constexpr int32_t kOversizeSlot = 4;
+constexpr int32_t kSlotOnTrack = 2;   // the track's context has taken the first
 constexpr int32_t kLevelOfClass = 2;  // at which the areas of a class start
 
 struct Cut {
@@ -145,4 +147,25 @@ KN_Status KN_Areas_Subdivide_With_Tiles(const KN_Mbr* area, int32_t most_segment
     });
   };
   return KN_Run_Operation(body, {input});
+}
+
+// With a grid, as its siblings in operations/, but on a context of its own.
+KN_Status KN_Areas_Subdivide_For_Size_DoArea_PRL(KN_Feature* area, int32_t most_segments,
+                                                 KN_Class* output, KN_OPTION option,
+                                                 KN_MemoryCache* cache, int32_t columns,
+                                                 int32_t rows, knfeaturecache* queue) {
+  return KN_Run_Operation([&] {
+    const KN_CountedOperation counted;
+    const KN_RoleChange track(KN_ThisThread.on_track, true);  // the host may call from any thread
+    KN_Class& cls = KN_Required(output);
+    const KN_TrackContext context(*cls.graph->context);
+    KN_Subdivide_Area({.context = *context,
+                       .output = cls,
+                       .add = KN_Sink_Add_PRL(cls, queue),
+                       .most_segments = most_segments,
+                       .memory_cache = cache,
+                       .option = option,
+                       .slot = kSlotOnTrack},
+                      area, columns, rows);
+  });
 }

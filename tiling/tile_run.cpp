@@ -74,6 +74,19 @@ void add_area(KN_ClassImage& image, const KN_Mbr& area, int64_t id) {
   KN_ClassImage_Add_Feature(image, kFrameClass, feature);
 }
 
+// The frame of a tile that looks across its borders. Where its neighbours' own borders lie within
+// what is seen, they are in the image too, so that all tiles at a corner snap alike.
+Image new_frame(KN_Context& context, KN_Graph& graph, const KN_Mbr& frame, const KN_Mbr& seen) {
+  Image image = KN_New_Image(context);
+  image->headers_extent = true;
+  KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_AREA);
+  int64_t id = 0;
+  add_area(*image, frame, ++id);
+  for (const KN_Mbr& border : borders_around(frame, seen)) add_area(*image, border, ++id);
+  KN_ClassImage_Finish_Tables(*image);
+  return image;
+}
+
 // ---- The run
 
 void overlay_images(const KN_TileRun& run, KN_ClassImage& input, KN_ClassImage& overlay,
@@ -156,7 +169,7 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
                                                     *input, rectangle, tile.level, tile.column,
                                                     tile.row, KN_Tile_Outer_Margin(tile))
                                               : rectangle;
-  const Image frame = KN_Tile_Frame_Image(context, graph, rectangle, framed);
+  const Image frame = new_frame(context, graph, rectangle, framed);
   for (KN_ClassImage* image : {input.get(), overlay.get()}) {
     KN_ClassImage_Finish_Tables(*image);
     KN_Progress_Steps_Completed(context, 1);
@@ -180,20 +193,8 @@ const char* action_name(const KN_TileRun& run) {
 }  // namespace
 
 KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
-                                               const KN_Mbr& frame, const KN_Mbr& seen) {
-  Image image = KN_New_Image(context);
-  image->headers_extent = true;
-  KN_ClassImage_Open_Tables(*image, graph, KN_FTYPE_AREA);
-  int64_t id = 0;
-  add_area(*image, frame, ++id);
-  for (const KN_Mbr& border : borders_around(frame, seen)) add_area(*image, border, ++id);
-  KN_ClassImage_Finish_Tables(*image);
-  return image;
-}
-
-KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
                                                const KN_Mbr& frame) {
-  return KN_Tile_Frame_Image(context, graph, frame, frame);
+  return new_frame(context, graph, frame, frame);
 }
 
 KN_BlockPtr<KN_OverlayRequest> KN_Tile_Run_Setup(KN_Setup setup, KN_ClassImage& image,

@@ -58,11 +58,6 @@ KN_TrackSteps KN_Tile_Run_Steps_PRL(const KN_TileRun& run, KN_CachedInput& cache
 KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
                                                const KN_Mbr& frame);
 
-// The same for a tile that looks across its borders. Where its neighbours' own borders lie within
-// what is seen, they are in the image too, so that all tiles at a corner snap alike.
-KN_BlockPtr<KN_ClassImage> KN_Tile_Frame_Image(KN_Context& context, KN_Graph& graph,
-                                               const KN_Mbr& frame, const KN_Mbr& seen);
-
 // KN_Run_Setup for a finished image that points to its tile, with one of the services of
 // host/run_status.h. Frame and memory cache may be null.
 KN_BlockPtr<KN_OverlayRequest> KN_Tile_Run_Setup(KN_Setup setup, KN_ClassImage& image,

@@ -24,16 +24,12 @@ void assemble(KN_ResultWriter& writer, const KN_ResultHeader& header, const KN_R
   KN_ResultWriter_Assemble_Feature(writer, header, reversed, source);
 }
 
-int32_t line_layer_of(const KN_ResultWriter& writer) {
-  return writer.images[0]->kind(KN_FTYPE_AREA).open ? 2 : 1;
-}
-
 // Both walks call take(first reference) for each arc that they have made, which releases it.
 template <class Take>
 void write_arcs(KN_ResultWriter& writer, KN_Class& cls, bool keeps_single_vertices, Take&& take) {
   KN_Write_Start(writer, cls);
   const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
-  const int32_t line_layer = line_layer_of(writer);
+  const int32_t line_layer = KN_Layer_Of_Lines(*writer.images[0]);
   const KN_RefRecord* next = nullptr;
   for (const KN_RefRecord* first = writer.request->arc_refs->first(); first; first = next) {
     const KN_ResultHeader header = KN_Write_Read_Record(writer, channel, first->element);
@@ -108,7 +104,7 @@ void KN_Write_Arcs_With_LeftRights(KN_ResultWriter& writer, KN_Class& output,
 void KN_Write_Arcs_Chunked(KN_ResultWriter& writer, KN_Class& output, const KN_ArcVerdict& passes) {
   const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
   write_arcs(writer, output, false, [&](const KN_RefRecord* first) {
-    add_if_it_passes(writer, output, first, line_layer_of(writer), passes);
+    add_if_it_passes(writer, output, first, KN_Layer_Of_Lines(*writer.images[0]), passes);
   });
 }
 

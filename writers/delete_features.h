@@ -9,8 +9,8 @@
 struct KN_ErrorKind;
 
 // Deletes what a map still holds from the classes of the graph, except errors of areas and, when
-// `keeps_split_lines` is set, lines of type 4, which a second run writes. What was deleted leaves
-// the map, so that the second run does not delete it again.
+// `keeps_split_lines` is set, lines of KN_CLASS_ARCS, which a second run writes. What was deleted
+// leaves the map, so that the second run does not delete it again.
 void KN_Write_Delete_Unwritten_Features(KN_Graph& graph, KN_IdMap& map,
                                         bool keeps_split_lines = false);
 

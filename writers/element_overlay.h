@@ -34,8 +34,8 @@ struct KN_ElementSink {
 void KN_Write_Elements(KN_ResultWriter& writer, const KN_ElementOutput& output,
                        const KN_ElementSink& sink);
 
-// Under Z method 8 the record of a single point may hold several vertices, one above the other.
-// Makes the writer's feature a line of them if so, and says whether it did.
+// Under the Z method KN_ADJUST_SPREAD the record of a single point may hold several vertices, one
+// above the other. Makes the writer's feature a line of them if so, and says whether it did.
 bool KN_Write_Point_As_Upright_Line(KN_ResultWriter& writer);
 
 // Add every record of a run to the class, without rows; the references are loaded. Points from an

@@ -56,7 +56,7 @@ void KN_Write_Integrate_Areas(KN_ResultWriter& writer, KN_Graph& graph, bool mar
   KN_GraphClass open(graph);
   KN_Write_Each_Region(writer, marks, [&](KN_SourceFeature source) {
     const int32_t number = KN_Write_Find_Source(writer, KN_FTYPE_AREA, source.number).class_number;
-    if (sink.validates && KN_Graph_Class_Entry(graph, number)->type == KN_FTYPE_AREA_ERROR)
+    if (sink.validates && KN_Graph_Class_Entry(graph, number)->type == KN_CLASS_AREA_ERRORS)
       return KN_ResultWriter_Reset_Feature(writer);
     write_source(writer, sink, open.for_writing(number), KN_FTYPE_AREA, source.number);
   });
@@ -119,7 +119,7 @@ void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph,
   const KN_WritingMethods methods(writer, KN_METHODS_FROM_SOURCE);
   KN_ResultWriter_Reset_Feature(writer);
   KN_ClassImage& image = *writer.images[0];
-  const int32_t line_layer = image.kind(KN_FTYPE_AREA).open ? 2 : 1;
+  const int32_t line_layer = KN_Layer_Of_Lines(image);
   const int32_t channel = KN_ResultWriter_Open_Channel(writer, ".rte");
   KN_GraphClass open(graph);
   const KN_RefRecord* ref = writer.request->arc_refs->first();

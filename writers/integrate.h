@@ -23,9 +23,9 @@ struct KN_IntegrationSink {
   // What is left in a map at the end of a writer.
   std::function<void(KN_Graph& graph, KN_IdMap& unwritten, bool keeps_split_lines)> remove;
 
-  // In a validation there is no second run, so lines of type 4 are written whole. The regions of
-  // errors are passed over. Points keep their own values, and in a class of single points a
-  // feature of one point is no multipoint.
+  // In a validation there is no second run, so lines of KN_CLASS_ARCS are written whole. The
+  // regions of errors are passed over. Points keep their own values, and in a class of single
+  // points a feature of one point is no multipoint.
   bool validates = false;
 };
 
@@ -33,8 +33,9 @@ struct KN_IntegrationSink {
 const KN_IntegrationSink& KN_Integration_Host_Sink();
 
 // `marks` writes each feature's number into its result records, so that a second run over them
-// refers back to it; of points only for classes of type 6. Lines and points need their references
-// (KN_Refs::Arc_Node). Lines of type 4 are left to the second run, but for their upright parts.
+// refers back to it; of points only for KN_CLASS_NODES. Lines and points need their references
+// (KN_Refs::Arc_Node). Lines of KN_CLASS_ARCS are left to the second run, but for their upright
+// parts.
 void KN_Write_Integrate_Areas(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
                               const KN_IntegrationSink& sink = KN_Integration_Host_Sink());
 void KN_Write_Integrate_Lines(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
@@ -42,13 +43,14 @@ void KN_Write_Integrate_Lines(KN_ResultWriter& writer, KN_Graph& graph, bool mar
 void KN_Write_Integrate_Points(KN_ResultWriter& writer, KN_Graph& graph, bool marks,
                                const KN_IntegrationSink& sink = KN_Integration_Host_Sink());
 
-// Writes the second run's lines of type 4, one feature for each arc: the first keeps the
+// Writes the second run's lines of KN_CLASS_ARCS, one feature for each arc: the first keeps the
 // identifier, the others are added. Needs the references of KN_Request_Load_Integrate_Arc_Refs with
 // resolved identifiers.
 void KN_Write_Integrate_Lines_Split(KN_ResultWriter& writer, KN_Graph& graph,
                                     const KN_IntegrationSink& sink = KN_Integration_Host_Sink());
 
-// Stages the lines of type 3 in another image, each made of its arcs (KN_Refs::Arc_Node) and under
-// its own identifiers, for the second pass of a coverage. The host's features stay as they are.
+// Stages the lines of KN_CLASS_LINES in another image, each made of its arcs (KN_Refs::Arc_Node)
+// and under its own identifiers, for the second pass of a coverage. The host's features stay as
+// they are.
 void KN_Write_Build_Coverage_Lines(KN_ResultWriter& writer, KN_Graph& graph,
                                    KN_ClassImage& coverage);

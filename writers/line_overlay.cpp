@@ -2,12 +2,8 @@
 
 namespace {
 
-// The layer word of an area reference holds the area's layer above these bits and its side in them.
-constexpr int32_t kSideMask = (1 << 26) - 1;
-constexpr int32_t kLastLineLayer = 2;
-
 void load_source(KN_ResultWriter& writer, const KN_RefRecord& ref, bool reversed) {
-  if (ref.layer > kLastLineLayer)
+  if (KN_Layer_Has_Side(ref.layer))
     KN_Write_Load_Side_Row(writer, *writer.images[1], ref, reversed);
   else
     KN_ResultWriter_Load_Attributes(writer, KN_FTYPE_LINE, ref.source);
@@ -70,14 +66,9 @@ void KN_Write_Load_Side_Row(KN_ResultWriter& writer, const KN_ClassImage& areas,
                             const KN_RefRecord& ref, bool reversed) {
   static char name[] = "$SideCode";
   KN_Attribute code{.name = name, .type = KN_ATTRIBUTE_INT32, .width = 2, .value = {}};
-  code.value.int32 = KN_Layer_As_Written(ref, reversed) & kSideMask;
+  code.value.int32 = KN_Layer_Side(KN_Layer_As_Written(ref.layer, reversed));
   std::vector<KN_Attribute>& fixed = writer.attributes.fixed;
   fixed.push_back(code);
   KN_ResultWriter_Load_Attributes(writer, areas, KN_FTYPE_AREA, ref.source);
   fixed.clear();
-}
-
-int32_t KN_Layer_As_Written(const KN_RefRecord& ref, bool reversed) {
-  constexpr int32_t kBothSides = 3;
-  return reversed && ref.layer > kLastLineLayer ? ref.layer ^ kBothSides : ref.layer;
 }

@@ -22,6 +22,3 @@ void KN_Write_Lines_Overlay_Areas(KN_ResultWriter& writer, bool multi_part,
 // that the feature runs against the arc.
 void KN_Write_Load_Side_Row(KN_ResultWriter& writer, const KN_ClassImage& areas,
                             const KN_RefRecord& ref, bool reversed);
-
-// The layer word of a reference. That of an area holds its side: the one of the written line.
-int32_t KN_Layer_As_Written(const KN_RefRecord& ref, bool reversed);

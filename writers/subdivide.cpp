@@ -9,7 +9,6 @@
 namespace {
 
 constexpr int32_t kSmallestGrid = 2, kLargestGrid = 50;
-constexpr int32_t kRowByRow = 2;  // the attribute mode of an image that keeps all rows
 
 bool exceeds_pool(const KN_ResultWriter& writer, const KN_ShapeLayout& layout,
                   int32_t most_segments) {
@@ -22,7 +21,8 @@ bool exceeds_pool(const KN_ResultWriter& writer, const KN_ShapeLayout& layout,
 void KN_Write_Load_Source_Attribute_Rows(KN_ResultWriter& writer) {
   const KN_RefRecord* first = writer.request->polygon_refs->first();
   if (first && first->layer == 1)
-    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, first->source, kRowByRow);
+    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, first->source,
+                                        KN_KeptAttributes::all_rows);
 }
 
 }  // namespace
@@ -86,7 +86,8 @@ void KN_Write_Areas_Subdivide_With_Tiles(KN_ResultWriter& writer, KN_Class& outp
                                          int32_t most_segments, const KN_FeatureSink& too_large) {
   constexpr int32_t kOnlyArea = 1;
   KN_Write_Areas_Dissolve_Into_Feature(writer, output, [&](KN_ResultWriter&) {
-    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, kOnlyArea, kRowByRow);
+    KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, kOnlyArea,
+                                        KN_KeptAttributes::all_rows);
     KN_Check(KN_Fid_Get_New(writer.context, &output, &writer.feature.id));
     writer.feature.second_id = 0;
     const int32_t segments = KN_Shape_Segments(KN_Shape_Read_Layout(writer.feature.shape));

@@ -7,7 +7,6 @@
 #include "tiling/base/feature_cache.h"
 #include "tiling/base/parallel_features.h"
 #include "tiling/base/tile_boxes.h"
-#include "writers/line_overlay.h"
 #include "writers/result_features.h"
 
 namespace {
@@ -84,7 +83,7 @@ class TileSink {
   void stage() {
     KN_SeamPiece piece{writer_.feature, class_number_, output_.kind, {}, ends_};
     for (const KN_RefRecord* ref : sources_)
-      piece.sources.push_back({KN_Layer_As_Written(*ref, reversed_), entry_of(*ref).id});
+      piece.sources.push_back({KN_Layer_As_Written(ref->layer, reversed_), entry_of(*ref).id});
     KN_ClassImage& seam = *writer_.images[2];
     KN_Seam_Add_Piece(seam, *seam.seam_stores[output_.store - 1], tile_, std::move(piece));
     KN_ResultWriter_Release_Feature(writer_);

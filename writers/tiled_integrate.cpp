@@ -18,8 +18,6 @@ using Source = KN_IntegratedPieces::Source;
 // A seam run joins no pieces where one has a negative tag.
 constexpr int32_t kNodeTag = -1, kCutTag = 1;
 
-constexpr int32_t kRowByRow = 0;  // how a stage keeps its attributes
-
 // ---- Staging
 
 // Calls visit(first vertex, last vertex) for each part that was assembled.
@@ -116,7 +114,7 @@ class PieceWriter {
     class_of(number);
     const Source& source = stage_.features[number - 1].source;
     KN_Write_Make_Feature(writer_, KN_Shape_Kind_Of(stage_.kind));
-    KN_ResultWriter_Load_Attribute_Rows(writer_, stage_.kind, number, kRowByRow);
+    KN_ResultWriter_Load_Attribute_Rows(writer_, stage_.kind, number, KN_KeptAttributes::all_rows);
     KN_Seam_Add_Piece(pieces.seam, *pieces.seam.seam_stores[0], *stage_.image.tile_status,
                       {writer_.feature,
                        source.class_number,

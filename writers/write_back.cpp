@@ -69,10 +69,8 @@ void KN_Write_Add_Numbered_Feature(KN_ResultWriter& writer, KN_Class& cls) {
 
 void KN_Write_Stage_Feature(KN_ResultWriter& writer, const KN_Staging& staging,
                             KN_WRITE_BACK state) {
-  const KN_KeptAttributes kept =
-      state == KN_WRITE_IF_CHANGED ? KN_KeptAttributes::first_row : KN_KeptAttributes::all_rows;
   KN_ClassImage_Add_Feature(staging.image, staging.cls, writer.feature,
-                            {.attributes = kept, .mode = state});
+                            {.attributes = KN_Kept_In_Mode(state), .mode = state});
   KN_ResultWriter_Release_Feature(writer);
 }
 
@@ -81,7 +79,7 @@ void KN_Write_Back_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind,
   KN_ClassImage& image = *writer.images[0];
   const KN_IdEntry& entry = KN_Write_Find_Source(writer, kind, continued ? continued : source);
   KN_Write_Make_Feature(writer, shape);
-  KN_ResultWriter_Load_Attribute_Rows(writer, kind, source, entry.mode);
+  KN_ResultWriter_Load_Attribute_Rows(writer, kind, source, KN_Kept_In_Mode(entry.mode));
   writer.feature.id = entry.id;
   writer.feature.second_id = entry.second_id;
   if (entry.mode == KN_WRITE_ADD)

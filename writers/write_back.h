@@ -44,7 +44,7 @@ void KN_Write_Back_Feature(KN_ResultWriter& writer, KN_Class& cls, int32_t kind,
 
 // ---- The results of a second run over the writer's first image
 //
-// What the host has and the run no longer gives is deleted, except lines of type 4.
+// What the host has and the run no longer gives is deleted, except lines of KN_CLASS_ARCS.
 
 void KN_Write_Areas_Update(KN_ResultWriter& writer, KN_Class& areas);
 

@@ -19,8 +19,7 @@ namespace {
 constexpr int32_t kOutside = 1;
 
 OvSource source_of(const OvWorkArea& work, int32_t layer) {
-  const OvSource source = ov_input_parse_source(work.params->layers[layer].source);
-  return source;
+  return ov_input_parse_source(work.params->layers[layer].source);
 }
 
 template <class Record>

@@ -5,9 +5,8 @@
 //
 // The files belong to the run. Until they are put in place, a file that they replace stays, also
 // where it is a source; a run that ends before that leaves none. Names are without ".shp". Failures
-// are OV_SHAPEFILE_OPEN and OV_SHAPEFILE_COLUMNS for a file that cannot be made,
-// OV_SHAPEFILE_VALUE for a value that does not fit its column, OV_SHAPEFILE_WRITE for a write that
-// fails.
+// are OV_SHAPEFILE_OPEN and OV_SHAPEFILE_COLUMNS for a file that cannot be made, OV_SHAPEFILE_VALUE
+// for a value that does not fit its column, OV_SHAPEFILE_WRITE for a write that fails.
 
 #include "ovproc/base/work_area.h"
 

@@ -18,8 +18,7 @@ namespace {
 constexpr int32_t kMostRecords = 0xFFFFFFF, kMostParts = 0xFFFFFFF;
 
 std::string name_of(const OvLayer& layer) {
-  const OvSource source = ov_input_parse_source(layer.source);
-  return source.name;
+  return ov_input_parse_source(layer.source).name;
 }
 
 // The walk over a layer's shapes. `record` holds the number and the points of the current one.

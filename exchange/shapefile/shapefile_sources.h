@@ -3,9 +3,9 @@
 // Layers from shapefiles. A feature's number is that of its record, from 1; Z, M and the attribute
 // table are not read. Each call opens the file and closes it again.
 //
-// All throw OV_SHAPEFILE_OPEN for a file that cannot be opened, OV_SHAPEFILE_READ
-// for a record that cannot be read or a polygon that is not closed, OV_SHAPEFILE_RECORDS and
-// OV_SHAPEFILE_PARTS for too many records or parts, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
+// All throw OV_SHAPEFILE_OPEN for a file that cannot be opened, OV_SHAPEFILE_READ for a record that
+// cannot be read or a polygon that is not closed, OV_SHAPEFILE_RECORDS and OV_SHAPEFILE_PARTS for
+// too many records or parts, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
 
 #include "ovproc/base/work_area.h"
 

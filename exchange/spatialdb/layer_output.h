@@ -4,10 +4,10 @@
 // request's feature types, and takes rows until it is closed. Then, and all together, the layers
 // take the place of old ones and are listed; whatever ends a run before that leaves the old ones.
 //
-// Opening throws OV_OUTPUT_TYPE for a feature type that the result does
-// not have, and, unless of points, OV_EXTENT_X_EMPTY, OV_EXTENT_Y_EMPTY or OV_DATABASE_UNITS for an
-// extent that gives no units. After any other failure the database has been given up, and the run
-// must end without another call.
+// Opening throws OV_OUTPUT_TYPE for a feature type that the result does not have, and, unless of
+// points, OV_EXTENT_X_EMPTY, OV_EXTENT_Y_EMPTY or OV_DATABASE_UNITS for an extent that gives no
+// units. After any other failure the database has been given up, and the run must end without
+// another call.
 
 #include "ovproc/base/work_area.h"
 

@@ -4,9 +4,9 @@
 // already. Rows that follow each other in one line, chain or ring make its segments. Blank lines
 // and further columns are passed over.
 //
-// The readers take a layer's index. They throw OV_TEXT_OPEN for a file that cannot be
-// read, a row with too few whole numbers or a polygon that is not closed, another OV_TEXT_... for a
-// number that is too large, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
+// The readers take a layer's index. They throw OV_TEXT_OPEN for a file that cannot be read, a row
+// with too few whole numbers or a polygon that is not closed, another OV_TEXT_... for a number that
+// is too large, OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE.
 
 #include "ovproc/base/work_area.h"
 

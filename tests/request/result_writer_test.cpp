@@ -80,12 +80,12 @@ TEST_F(ResultWriterTest, LoadsAttributesFromRowsAndTables) {
     KN_ResultWriter_Release_Feature(writer);
     return found;
   };
-  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 1, 1);
+  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 1, KN_KeptAttributes::first_row);
   EXPECT_EQ(writer.feature.second_id, 42);
   EXPECT_EQ(loaded(), (Ints{11}));
-  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 2, 0);
+  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 2, KN_KeptAttributes::all_rows);
   EXPECT_EQ(loaded(), (Ints{11, 12}));
-  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 3, 0);
+  KN_ResultWriter_Load_Attribute_Rows(writer, KN_FTYPE_AREA, 3, KN_KeptAttributes::all_rows);
   EXPECT_EQ(loaded(), Ints{});
 }
 

@@ -80,7 +80,7 @@ TEST_F(MemoryStatus, ASmallEstimateFitsEvenWhenItHasRunOut) {
 TEST_F(MemoryStatus, TheFirstGuardFixesTheContextsLimit) {
   machine(0.1, 1);
   KN_Context context;
-  context.memory.parallel_tiling = 1;
+  context.memory.parallel_tiling = true;
   EXPECT_TRUE(KN_Memory_Estimate_Fits_PRL(context));
   EXPECT_DOUBLE_EQ(context.memory.allocation_limit, 30);
   machine(50, 50);

@@ -16,9 +16,6 @@ namespace {
 constexpr int32_t kFirstFeatureRecord = 2;
 constexpr int32_t kMarksSite = 1102;
 
-// The attribute modes of an identifier entry.
-constexpr int32_t kAllRows = 0, kFirstRow = 1;
-
 KN_ChannelCache& channels_of(const KN_Context& context, int32_t slot) {
   if (slot < 1 || slot > std::ssize(context.channels.slots)) throw KN_STATUS_NO_SUCH_SLOT;
   if (!context.channels.slots[slot - 1]) throw KN_STATUS_NO_CHANNEL_CACHE;
@@ -32,6 +29,15 @@ KN_ImageKind& tables_of(KN_TileFeatureCache& cache, int32_t kind) {
 
 // ---- Adding
 
+// Gives a feature a new shape and parentage.
+void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
+                                         const KN_Feature& feature, int32_t number) {
+  KN_ImageKind& tables = tables_of(cache, cls.kind);
+  const int32_t first_record = tables.geometry.records + 1;
+  KN_ClassImage_Add_Feature(cache.image, cls, feature, {.attributes = KN_KeptAttributes::none});
+  tables.ids.entries[number - 1].first_record = first_record;
+}
+
 KN_CacheAdd store_feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                           const KN_Feature& feature) {
   KN_ImageKind& tables = tables_of(cache, cls.kind);
@@ -39,14 +45,14 @@ KN_CacheAdd store_feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls
   if (is_highest) cache.highest_ids[cls.number] = feature.id;
   const int32_t number = is_highest ? 0 : KN_IdMap_Find_Key(tables.ids, cls.number, feature.id);
   if (!number) {
-    KN_ClassImage_Add_Feature(cache.image, cls, feature, {.mode = kFirstRow});
+    KN_ClassImage_Add_Feature(cache.image, cls, feature, {.mode = KN_WRITE_IF_CHANGED});
     return KN_CACHE_ADDED;
   }
 
   std::vector<bool>& added_twice = cache.added_twice[cls.kind - KN_FTYPE_AREA];
   KN_Insert_At_Site(kMarksSite, [&] { added_twice.resize(tables.ids.count()); });
   if (added_twice[number - 1]) return KN_CACHE_IGNORED;
-  KN_TileFeatureCache_Replace_Feature(cache, cls, feature);
+  KN_TileFeatureCache_Replace_Feature(cache, cls, feature, number);
   added_twice[number - 1] = true;
   return KN_CACHE_REPLACED;
 }
@@ -80,7 +86,7 @@ KN_Feature* read_feature(KN_ResultWriter& reader, const KN_IdMap& ids, int32_t k
   if (!entry) throw KN_STATUS_NO_SUCH_FEATURE;
   KN_ResultWriter_Make_Shape(reader, shape_kind, has_z, has_m, has_ids);
   KN_ResultWriter_Copy_Segment_Parentage(reader);
-  KN_ResultWriter_Load_Attribute_Rows(reader, kind, number, entry->mode);
+  KN_ResultWriter_Load_Attribute_Rows(reader, kind, number, KN_Kept_In_Mode(entry->mode));
   reader.feature.id = entry->id;
   reader.feature.second_id = entry->second_id;
   reader.feature.part = entry->part;
@@ -135,16 +141,6 @@ KN_CacheAdd KN_TileFeatureCache_Add_Feature(KN_TileFeatureCache& cache, const KN
   return added;
 }
 
-void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
-                                         const KN_Feature& feature) {
-  KN_ImageKind& tables = tables_of(cache, cls.kind);
-  const int32_t number = KN_IdMap_Find_Key(tables.ids, cls.number, feature.id);
-  if (!number) throw KN_STATUS_NO_SUCH_FEATURE;
-  const int32_t first_record = tables.geometry.records + 1;
-  KN_ClassImage_Add_Feature(cache.image, cls, feature, {.attributes = KN_KeptAttributes::none});
-  tables.ids.entries[number - 1].first_record = first_record;
-}
-
 void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                        const KN_Feature& feature) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape);
@@ -154,8 +150,7 @@ void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_Feat
                                                    .id = feature.id,
                                                    .second_id = feature.second_id,
                                                    .part = feature.part,
-                                                   .first_record = points.geometry.records + 1,
-                                                   .mode = kAllRows});
+                                                   .first_record = points.geometry.records + 1});
   KN_ClassImage_Note_Shape_Type(image, cls, feature.shape);
   KN_ClassImage_Convert_Points(image, points.geometry, feature.shape,
                                {number, cls.weight, cls.xy_rank, {}});

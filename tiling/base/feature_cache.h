@@ -61,11 +61,6 @@ enum KN_CacheAdd : int32_t {
 KN_CacheAdd KN_TileFeatureCache_Add_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
                                             const KN_Feature& feature);
 
-// Gives a feature a new shape and parentage, however often. KN_STATUS_NO_SUCH_FEATURE when it is
-// not there.
-void KN_TileFeatureCache_Replace_Feature(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,
-                                         const KN_Feature& feature);
-
 // Keeps a point or multipoint with all its rows, and never calls the host. Further points under a
 // key that is there already share its rows.
 void KN_TileFeatureCache_Add_Point_PRL(KN_TileFeatureCache& cache, const KN_FeatureClass& cls,

@@ -14,17 +14,16 @@
 #include <vector>
 
 #include "host/run_status.h"
-#include "ovproc/base/class_list.h"
 #include "ovproc/base/seam_record.h"
 #include "request/overlay_request.h"
+#include "runtime/ref_table.h"
 
 // A feature of the host that a result comes from.
 struct KN_Source {
   int32_t layer;  // or the number of its class
   int64_t id;
 
-  // Of an area beside a line the layer word holds the side too.
-  bool is_sided_area() const { return layer > kMaxFeature; }
+  bool is_sided_area() const { return KN_Layer_Has_Side(layer); }
 
   auto operator<=>(const KN_Source&) const = default;
 };

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "host/callbacks.h"
+#include "host/mbr.h"
 #include "host/progress.h"
 #include "platform/clock.h"
 #include "runtime/out_of_memory.h"
@@ -179,9 +180,7 @@ std::pair<int32_t, int32_t> intervals_meeting(const std::vector<double>& edges, 
 }
 
 void collect_meeting(const KN_Tile& tile, const KN_Mbr& box, std::vector<const KN_Tile*>& met) {
-  const KN_Mbr& own = tile.extent;
-  if (own.xmin > box.xmax || own.xmax < box.xmin || own.ymin > box.ymax || own.ymax < box.ymin)
-    return;
+  if (!KN_Mbr_Meets(tile.extent, box)) return;
   met.push_back(&tile);
   for (const KN_Tile* child : tile.children)
     if (child) collect_meeting(*child, box, met);
