@@ -2,6 +2,8 @@
 // the output will ask: hundreds may lie over each other, and most segments are their outlines. It
 // goes by points, since the ends of lines that meet are different vertices.
 
+#include <optional>
+
 #include "ovproc/classify/classifiers.h"
 #include "ovproc/classify/cover_sweep.h"
 #include "ovproc/classify/evaluate.h"
@@ -44,6 +46,7 @@ class LineSweep {
   bool is_read(const OvHalfSegment& half) const;
   bool is_written(const OvSegmentRecord& segment) const;
   void classify(OvHalfSegment& half, const Place& place);
+  void judge(const OvHalfSegment& half, const Place& place);
   void follow(OvHalfSegment& half, const OvHalfSegment& ended);
 
   OvWorkArea& work_;
@@ -52,6 +55,15 @@ class LineSweep {
   const uint32_t frame_;  // the layer of the tile, beyond which lines may go on
   OvSelection selection_;
   OvCoverSweep<Place> sweep_;
+
+  // The segment that was judged last, with what led to its result. Copies of a line or a point come
+  // one after the other.
+  struct Judged {
+    const OvHalfSegment* half;
+    const OvClassRecord* own;  // before it was judged
+    Place place;
+  };
+  std::optional<Judged> last_;
 };
 
 void LineSweep::run() {
@@ -101,7 +113,17 @@ bool LineSweep::is_written(const OvSegmentRecord& segment) const {
 }
 
 void LineSweep::classify(OvHalfSegment& half, const Place& place) {
+  const OvClassRecord* own = half.segment()->classes;
+  if (last_ && own == last_->own && place.areas.is_copy_of(last_->place.areas) &&
+      place.on_left.is_copy_of(last_->place.on_left))
+    return follow(half, *last_->half);
   ov_store_unshare_class_record(work_, &half);
+  judge(half, place);
+  ov_store_share_class_record(work_, &half);
+  last_.emplace(&half, own, place);
+}
+
+void LineSweep::judge(const OvHalfSegment& half, const Place& place) {
   OvSegmentRecord& segment = *half.segment();
   OvClassRecord& classes = *segment.classes;
   const uint32_t layers = ov_classify_segment_mask(selection_, classes);
@@ -117,7 +139,6 @@ void LineSweep::classify(OvHalfSegment& half, const Place& place) {
   (names_areas ? place.areas : none).name(classes.right);
   if (selection_.dissolves && half.has_serial())
     ov_classify_strip_lists(work_.pools, selection_, classes);
-  ov_store_share_class_record(work_, &half);
 }
 
 void LineSweep::follow(OvHalfSegment& half, const OvHalfSegment& ended) {

@@ -24,6 +24,7 @@ void OvRegionBorders::for_each_stretch(const OvRing& ring, Visit visit) const {
 template <class Visit>
 void OvRegionBorders::for_each_feature(const OvClassList& areas, Visit visit) const {
   for (const OvClassEntry* area = areas.first; area; area = area->next) {
+    KN_RecordPool_Count(work_.pools);
     const int32_t layer = ov_key_layer(area->key);
     if (!work_.params->tiled_run || layer != kTileLayer)
       visit(features_before(layer) + ov_key_feature(area->key));

@@ -210,6 +210,25 @@ TEST(Effort, LinesAndPointsInNestedAreasCostWhatTheyAre) {
   }
 }
 
+// Flats on one parcel, each with its address at the same door.
+TEST(Effort, CopiesShareWhatLiesAroundThem) {
+  const auto copy = [](int32_t count) {
+    Graph data = {
+        .layers = {{KN_CLASS_AREAS}, {KN_CLASS_POINTS}, {KN_CLASS_LINES}, {KN_CLASS_POINTS}},
+        .tolerance = 1e-6};
+    for (int32_t k = 0; k < count; ++k) {
+      add_area(data, 0, box(10, 10, 90, 90));
+      data.layers[1].shapes.push_back({Geometry::point, {{{50, 50}}}});
+    }
+    dense::Session session(data);
+    return effort(session, [&] {
+      return KN_Graph_Get_Topo_Elements(nullptr, session.graph, session.open(2), session.open(3),
+                                        nullptr);
+    });
+  };
+  EXPECT_LE(copy(3200), 4.5 * copy(800));
+}
+
 using SkippedOutlines = ScratchUser;
 
 // Both outlines of the second layer show at once what they have to say.
