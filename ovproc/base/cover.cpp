@@ -103,16 +103,13 @@ Node* unite(KN_PoolSet& pools, Node* a, Node* b) {
   return hold(united == of_a ? a : b);
 }
 
-// At the end of a list.
+// In ascending order, in which lists grow at their end.
 void name(KN_PoolSet& pools, const Node& node, OvClassList& list) {
   if (node.span > 1) {
     for (const Node* half : node.halves) name(pools, *half, list);
     return;
   }
-  OvClassEntry* entry = ov_take<OvClassEntry>(pools, OV_POOL_CLASS_ENTRY);
-  *entry = {nullptr, node.area, static_cast<uint32_t>(node.times) & INT32_MAX};
-  (list.last ? list.last->next : list.first) = entry;
-  list.last = entry;
+  ov_classlist_add(pools, list, node.area, node.times);
 }
 
 // Passes over what both covers share.

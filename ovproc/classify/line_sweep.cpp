@@ -84,8 +84,10 @@ void LineSweep::run() {
 Place LineSweep::bare_place(OvWorkArea& work) {
   Place bare{OvCover(work.pools), OvCover(work.pools)};
   const OvClassList& outside = ov_yskip_first(work)->segment()->classes->right;
-  for (const OvClassEntry* entry = outside.first; entry; entry = entry->next)
-    bare.areas.add({{{entry->key, ov_entry_count(*entry)}}});
+  for (const OvClassEntry* entry = outside.first; entry; entry = entry->next) {
+    const OvCoverChange area{entry->key, ov_entry_count(*entry)};
+    bare.areas.add({&area, 1});
+  }
   return bare;
 }
 

@@ -10,9 +10,11 @@
 // no_features: there is nothing to run on.
 void ov_input_coordinate_conversion(OvWorkArea& work);
 
-// The grid extent of every layer, and of the run. OV_EMPTY_BOX marks a layer without features.
-void ov_input_read_extents(OvWorkArea& work);
+// The extent of a layer without features.
 constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
+
+// The grid extent of every layer, and of the run.
+void ov_input_read_extents(OvWorkArea& work);
 
 // What a box in coordinates is on the grid.
 OvBox ov_input_box_on_grid(const OvCoordConversion& mapping, const KN_Mbr& box);
