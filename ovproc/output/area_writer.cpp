@@ -30,7 +30,8 @@ class AreaWriter {
 
   void begin();
   void write_polygons();
-  void finish();
+  void write_regions();  // once all polygons are written
+  void log_counts() const;
 
  private:
   void write_polygon(std::span<OvRing> rings, bool is_outside);
@@ -87,15 +88,17 @@ void AreaWriter::write_polygons() {
   if (params_.has_labels()) ov_structure_label_unselected(work_);
 }
 
-void AreaWriter::finish() {
+void AreaWriter::write_regions() {
   if (plan_.region_references) sources_.regions().write();
   if (plan_.region_borders) borders_.write();
-  if (ov_logging(work_)) {
-    if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", rings_.line_shapes());
-    if (plan_.area_shapefile) KN_Log_Print(work_.log, "  Polygon shapes: %d\n", polygon_shapes_);
-    if (plan_.coverage) KN_Log_Print(work_.log, "  Arcs: %d\n", work_.numbers.chains);
-    KN_Log_Print(work_.log, "  Rows: %d\n", ov_table_rows(work_));
-  }
+}
+
+void AreaWriter::log_counts() const {
+  if (!ov_logging(work_)) return;
+  if (plan_.line_shapefile) KN_Log_Print(work_.log, "  Line shapes: %d\n", rings_.line_shapes());
+  if (plan_.area_shapefile) KN_Log_Print(work_.log, "  Polygon shapes: %d\n", polygon_shapes_);
+  if (plan_.coverage) KN_Log_Print(work_.log, "  Arcs: %d\n", work_.numbers.chains);
+  KN_Log_Print(work_.log, "  Rows: %d\n", ov_table_rows(work_));
 }
 
 void AreaWriter::write_polygon(std::span<OvRing> rings, bool is_outside) {
@@ -174,8 +177,11 @@ void AreaWriter::write_record() {
 void ov_output_write_areas(OvWorkArea& work) {
   AreaWriter writer(work);
   writer.begin();
-  OvAttempts writing;  // what lies before a polygon that is too large is kept
-  writing.take([&] { writer.write_polygons(); });
-  writing.take([&] { writer.finish(); });
+  OvAttempts writing;  // the log has the counts of a failed run, too
+  writing.take([&] {
+    writer.write_polygons();
+    writer.write_regions();
+  });
+  writer.log_counts();
   writing.conclude();
 }

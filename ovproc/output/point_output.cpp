@@ -39,7 +39,9 @@ void ov_output_write_points(OvWorkArea& work) {
   ov_output_log_banner(work);
   work.numbers.points = 0;
   int32_t shapes = 0;
-  write_points(work, shapes);
+  OvAttempts writing;  // the log has the counts of a failed run, too
+  writing.take([&] { write_points(work, shapes); });
   log_counts(work, shapes);
+  writing.conclude();
   ov_output_layer_points(work) = {};
 }

@@ -16,8 +16,8 @@ class OvRegionBorders {
   // Takes the rings of a polygon. They must stay as they are until all is written.
   void add(std::span<const OvRing> rings);
 
-  // Notes for each feature that is left the polygon that is its region. Where it has several, notes
-  // 0 and writes the outline from which the region can be built.
+  // Once all polygons were added: notes for each feature that is left the polygon that is its
+  // region. Where it has several, notes 0 and writes the outline to build the region from.
   void write();
 
  private:

@@ -252,7 +252,8 @@ void ov_output_add_vertex(OvWorkArea& work, OvSlot kind, bool new_part,
   try {
     put_ring_vertex(work, slot, new_part, vertex);
   } catch (const OvprocStatEnum status) {
-    if (status == OV_OUTPUT_SPLIT) ov_output_close_slot(work, kind);  // it opens again when used
+    // The slot opens again when used. Room that is not taken back is no reason to hide the failure.
+    if (status == OV_OUTPUT_SPLIT) OvAttempts().take([&] { ov_output_close_slot(work, kind); });
     throw;
   }
   put_sources(slot, vertex);

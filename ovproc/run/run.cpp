@@ -114,7 +114,8 @@ void write_polygons(Run& run) {
     ov_output_write_areas(run.work);
   } catch (const OvprocStatEnum status) {
     if (status == OV_OUTPUT_SPLIT) {  // the caller divides the area and keeps what was written
-      ov_output_close_areas(run.work);
+      // It must learn of that, even where the files cannot be closed.
+      OvAttempts().take([&run] { ov_output_close_areas(run.work); });
       if (KN_Log_Enabled()) KN_Log_Print(run.work.log, "Status %d\n", status);
     }
     throw;

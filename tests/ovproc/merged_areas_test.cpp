@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "ovproc/base/exchange.h"
 #include "platform/machine.h"
 #include "tests/ovproc/overlay_fixture.h"
 
@@ -55,6 +56,32 @@ TEST_F(MergedAreas, NeedLittleMemoryWhereTheyAreNested) {
     layers[k % 2].push_back({square(10 * k, 10 * k, 20 * (kAreas - k))});
   EXPECT_EQ(merge(layers, KN_OUTPUT_REGION).size(), kAreas / 2 + 1);
   machine_memory_replace(nullptr);
+}
+
+// The areas behind that polygon have not been looked at. Whatever else fails then, the first status
+// counts.
+TEST_F(MergedAreas, AreNotToldWhereAPolygonFindsNoMemory) {
+  request.ListStorageHook = [](KN_MemoryCache*, int32_t operation, void* block, void** room,
+                               int32_t words) -> int32_t {
+    if (operation == OV_STORAGE_LEND) *room = std::malloc(sizeof(int32_t) * words);
+    if (operation != OV_STORAGE_TAKE_BACK) return 0;  // and no list grows
+    std::free(block);
+    return OV_RESULT_LISTS;
+  };
+  const OvExchange exchange = ov_exchange;
+  ov_exchange.Shapefile_Close_Output = [](OvWorkArea& work) {
+    if (work.polygons.count) throw OV_SHAPEFILE_WRITE;
+  };
+  request.ListStorageCache = reinterpret_cast<KN_MemoryCache*>(this);
+  Path stairs;
+  for (double at = 200; at < 6000; at += 20) stairs.insert(stairs.end(), {{at, at}, {at, at + 20}});
+  stairs.insert(stairs.end(), {{6000, 200}, {200, 200}});
+  add_layer(OvKind::area, {{square(0, 0, 100)}, {stairs}, {square(0, 7000, 100)}});
+  request.FeatureType[0] = KN_OUTPUT_REGION;
+  EXPECT_EQ(overlay(OV_OP_UPDATE_NONPLANAR, "{SEL 1}"), OV_OUTPUT_SPLIT);
+  EXPECT_EQ(records(".poly").size(), 1u);
+  EXPECT_TRUE(records(".prf").empty());
+  ov_exchange = exchange;
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "ovproc/run/run.h"
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <fstream>
 #include <map>
@@ -467,6 +469,31 @@ TEST_F(LoggedRun, ShowsItsPhases) {
   EXPECT_EQ(overlay(8, "{SEL 1}"), 0);
   EXPECT_EQ(overlay(8, "{AND}"), OV_CODE_FILE);
   EXPECT_EQ(read("OvprocLogFile"), log + "Status 25\n");
+}
+
+TEST_F(LoggedRun, TellsHowFarItCameBeforeItFailed) {
+  const OvExchange exchange = ov_exchange;
+  ov_exchange.Shapefile_Create_Area_Output = [](OvWorkArea&, const char*) {};
+  ov_exchange.Shapefile_Create_Point_Output = [](OvWorkArea&, const char*, bool) {};
+  ov_exchange.Shapefile_Polygon_Add_Vertex = [](auto&, bool, auto&) { throw OV_SHAPEFILE_WRITE; };
+  ov_exchange.Shapefile_Point_Add_Vertex = [](auto&, auto&) { throw OV_SHAPEFILE_WRITE; };
+  request.ChannelOutput = 0;
+  const auto last_words = [&](const char* selection) {
+    EXPECT_EQ(overlay(OV_OP_SELECT, selection), OV_SHAPEFILE_WRITE);
+    const std::string log = read("OvprocLogFile");
+    return log.substr(std::min(log.size(), log.rfind("OUTPUT___")));
+  };
+  add_layer(OvKind::area, {{square(0, 0, 100)}});
+  request.PolygonShapeOutput = 1;
+  EXPECT_THAT(last_words("{SEL 1}"), testing::EndsWith("  Rows: 0\nStatus 31\n"));
+  request.LayerCount = 0;
+  add_layer(OvKind::point, {{{{50, 50}}}});
+  add_layer(OvKind::area, {{square(0, 0, 100)}});
+  request.PolygonShapeOutput = 0;
+  request.PointShapeOutput = 1;
+  EXPECT_THAT(last_words("{SEL 1; SEL 2; AND}"),
+              testing::EndsWith("  Points: 1, Shapes: 0\nStatus 31\n"));
+  ov_exchange = exchange;
 }
 
 TEST_F(RunDriver, RefusesWhatItCannotDo) {
