@@ -10,6 +10,7 @@
 #include "host/mbr.h"
 #include "host/progress.h"
 #include "operations/options.h"
+#include "runtime/log.h"
 #include "tiling/dispatch.h"
 #include "tiling/integrate.h"
 #include "tiling/seams.h"
@@ -103,6 +104,8 @@ std::deque<int64_t> find_old_areas(const Creation& creation) {
   });
   std::ranges::sort(found);
   found.erase(std::ranges::unique(found).begin(), found.end());
+  if (KN_Log_Enabled())
+    KN_Log_Print_Both(" --Area features fetched: %d\n", static_cast<int32_t>(found.size()));
   return found;
 }
 

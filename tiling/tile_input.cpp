@@ -330,7 +330,7 @@ void KN_Tile_Fetch_Labeled_Areas_Input(KN_Class& lines, KN_Class& labels, const 
   const int32_t line_count = fetch_labeled_layer(image, lines, area);
   const int32_t label_count = fetch_labeled_layer(image, labels, area);
   KN_ClassImage_Finish_Tables(image);
-  report_fetched(0, "Area", 0);  // those that are replaced need not be loaded
+  report_fetched(0, "Area", 0);  // those that are replaced are fetched and told before all tiles
   report_fetched(0, "Line", line_count);
   report_fetched(0, "Point", label_count);
 }

@@ -1,12 +1,14 @@
 #include "buffer/passes/line_attempt.h"
 
 #include <algorithm>
+#include <cinttypes>
 #include <iterator>
 
 #include "buffer/clear_outline.h"
 #include "buffer/passes/outline_pile.h"
 #include "buffer/passes/side_split.h"
 #include "host/shape_measures.h"
+#include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/parallel_features.h"
 #include "tiling/merge.h"
@@ -52,6 +54,7 @@ class Attempt {
       : run_(run),
         op_(run.op),
         context_(context),
+        id_(line.id),
         line_(line.shape.feature()),
         how_(how),
         outlining_{values, how.no_clean, nullptr},
@@ -127,8 +130,18 @@ class Attempt {
       return true;
     } catch (const KN_STATUS status) {
       if (status != KN_STATUS_SIDE_PIECES) throw;
+      log_whole({KN_KIND_ENGINE, status});
       return false;
     }
+  }
+
+  // A buffer that stays whole is logged like a line that is tried again.
+  void log_whole(KN_Status status) const {
+    if (!KN_Log_Enabled()) return;
+    if (!KN_ThisThread.on_track)
+      return KN_Log_Print_Both("Status %d/%d\n", status.kind, status.code);
+    KN_Log_Print(KN_Log_Stream(), "Status %d/%d\nRecovery for feature/run %" PRId64 " Status %d\n",
+                 status.kind, status.code, id_, status.code);
   }
 
   // A one-sided buffer is cut back to its side only if that can be done for all parts.
@@ -199,6 +212,7 @@ class Attempt {
   const KN_LineRun& run_;
   KN_BufferOperation& op_;
   KN_Context& context_;
+  const int64_t id_;  // of the source, which the feature does not have
   const KN_Feature line_;
   const KN_LineTry& how_;
   std::optional<KN_PointTable> ends_;

@@ -100,6 +100,18 @@ TEST_F(LineRecoveryThreads, OtherCodesFailTheCall) {
   }
 }
 
+// A line that coils around its end has no two sides.
+TEST_F(LineRecoveryThreads, TheLogTellsWhichBuffersAreNotCutBackToTheirSide) {
+  forget_lines();
+  add_line({{{62, 50}, {62, 54}, {58, 54}, {58, 46}, {66, 46}, {66, 58}, {54, 58}, {54, 42}}});
+  for (const bool tracks : {false, true}) {
+    const std::size_t before = read("OvprocLogFile").size();
+    ASSERT_EQ(buffer({kLeft, kFlat, kAny, kAny, tracks}), KN_OK);
+    EXPECT_NE(read("OvprocLogFile").find("Status 2/346\n", before), std::string::npos) << tracks;
+    EXPECT_EQ(retries(), tracks ? "Recovery for feature/run 1 Status 346\n" : "");
+  }
+}
+
 TEST_F(LineRecoveryThreads, AMirroredBufferLiesWhereThePlainOneDoes) {
   forget_lines();
   add_line({{{0, 0}, {100, 0}, {100, 40}}}, 10);

@@ -1,4 +1,5 @@
 #include "runtime/poll_interval.h"
+#include "tests/support/scratch_user.h"
 #include "tests/support/slope.h"
 #include "tests/tiling/region_scene.h"
 
@@ -232,6 +233,25 @@ TEST(TiledLabeledAreas, AReplacementThatIsStoppedLeavesAllOldAreasOrAllNewOnes) 
     EXPECT_TRUE(left == 0 || !status.ok());
   } while (scene.questions >= scene.refused);
   KN_PollInterval = interval;
+}
+
+using LoggedLabeledAreas = ScratchUser;
+
+TEST_F(LoggedLabeledAreas, CountTheOldAreasOnceForAllTiles) {
+  set("LogFile", "1");
+  KN_EngineState_Get().log_switch_read = false;
+  testing::internal::CaptureStdout();
+  {
+    LabelScene scene;
+    add(scene.output, "old", Geometry::polygon, {box(20, 20, 180, 180)});
+    scene.put({box(20, 20, 180, 180)}, {{70, 70}});
+    EXPECT_EQ(scene.create(2), KN_OK);
+  }
+  testing::internal::GetCapturedStdout();
+  KN_EngineState_Get().log_switch_read = false;
+  const std::string log = read("OvprocLogFile"), counted = " --Area features fetched: 1\n";
+  EXPECT_NE(log.find(counted), log.npos);
+  EXPECT_EQ(log.find(counted), log.rfind(counted));
 }
 
 TEST(TiledLabeledAreas, RefusesWrongArgumentsInOrder) {
