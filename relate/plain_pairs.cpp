@@ -22,43 +22,49 @@ enum Contact {
   kWithin = 4,    // a lies inside b,
   kAround = 8,    // or b inside a
   kVertex = 16,   // they have a vertex in common, and whatever else
-  kOpen = 32,
+  kUnfit = 32,    // however they lie, the relation does not hold
+  kOpen = 64,
 };
 constexpr int32_t kInteriors = kCrossing | kOverlap | kWithin | kAround;
+
+enum Trait {
+  kEachPlaceCounts = 1,     // where two features meet: these cross if they do nothing else
+  kThirdFeaturesCount = 2,  // those that run through the ground or stretch that two have in common
+};
 
 // For which contacts a relation holds. Without kVertex among them, it takes more than a common
 // vertex to tell. Of DISJOINT the pairs that meet are asked for.
 struct Meaning {
   KN_OPTION relation;
   int32_t holds;
-  bool each_place_counts = false;  // where two features meet: these cross if they do nothing else
+  int32_t traits = 0;
   enum { anyhow, a_in_b, each_in_other } needs = anyhow;  // how the two lie where it holds
 };
 
 constexpr Meaning kMeanings[] = {
-    {KN_OPTION_RELATE_ADJOINS, kInteriors},
+    {KN_OPTION_RELATE_ADJOINS, kInteriors, kThirdFeaturesCount},
     {KN_OPTION_RELATE_INTERIORS_MEET, kInteriors},
     {KN_OPTION_RELATE_TOUCHES_ALONG, 0},
     {KN_OPTION_RELATE_TOUCHES_AT_POINTS, 0},
     {KN_OPTION_RELATE_TOUCHES, 0},
-    {KN_OPTION_RELATE_WITHIN, kWithin, false, Meaning::a_in_b},
-    {KN_OPTION_RELATE_COVERED_BY, kWithin, false, Meaning::a_in_b},
+    {KN_OPTION_RELATE_WITHIN, kWithin, 0, Meaning::a_in_b},
+    {KN_OPTION_RELATE_COVERED_BY, kWithin, 0, Meaning::a_in_b},
     {KN_OPTION_RELATE_OVERLAPS, kCrossing | kOverlap},
     {KN_OPTION_RELATE_CROSSES, kCrossing | kOverlap},
-    {KN_OPTION_RELATE_RUNS_ALONG, 0, true},
-    {KN_OPTION_RELATE_AT_END, 0, true},
-    {KN_OPTION_RELATE_INNER_VERTEX, kCrossing, true},
-    {KN_OPTION_RELATE_ENDS_MEET, 0, true},
+    {KN_OPTION_RELATE_RUNS_ALONG, 0, kEachPlaceCounts},
+    {KN_OPTION_RELATE_AT_END, 0, kEachPlaceCounts},
+    {KN_OPTION_RELATE_INNER_VERTEX, kCrossing, kEachPlaceCounts | kThirdFeaturesCount},
+    {KN_OPTION_RELATE_ENDS_MEET, 0, kEachPlaceCounts},
     {KN_OPTION_RELATE_MEETS_OUTLINE, kCrossing | kVertex},
     {KN_OPTION_RELATE_INTERSECTS, kInteriors | kVertex},
     {KN_OPTION_RELATE_DISJOINT, kInteriors | kVertex},
-    {KN_OPTION_RELATE_EQUALS, 0, false, Meaning::each_in_other},
+    {KN_OPTION_RELATE_EQUALS, 0, 0, Meaning::each_in_other},
 };
 
 // Between lines these mean something else.
 constexpr Meaning kOfLines[] = {
-    {KN_OPTION_RELATE_OVERLAPS, 0, true},
-    {KN_OPTION_RELATE_CROSSES, kCrossing, true},
+    {KN_OPTION_RELATE_OVERLAPS, 0, kEachPlaceCounts},
+    {KN_OPTION_RELATE_CROSSES, kCrossing, kEachPlaceCounts},
 };
 
 const Meaning* meaning_of(const KN_RelateCall& call) {
@@ -98,13 +104,16 @@ class Search {
     const std::vector<int32_t> queried = in_order();
     const std::size_t step = 1 + queried.size() / kSamples;
     std::size_t unclear = 0;
+    const OvLooks& looks = outlines_.index.looks;
+    const int64_t allowed = looks.left();
     for (std::size_t i = 0; i < queried.size(); i += step) {
       const std::size_t open = open_.size();
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
-    const OvLooks& looks = outlines_.index.looks;
     if (2 * unclear * step > queried.size() && !is_crowded()) return false;
+    const int64_t expected = (allowed - looks.left()) * static_cast<int64_t>(step);
+    if (expected > allowed && inputs_.first.kind == KN_FTYPE_POINT) allow_for_crossing_lines();
     for (std::size_t i = 0; i < queried.size() && looks.are_left(); ++i)
       if (i % step) relate_to_partners(queried[i]);
     open_surroundings();
@@ -149,6 +158,23 @@ class Search {
     });
   }
 
+  // A run over points also cuts the lines around them with each other, which can take far longer
+  // than reading them. A few lines tell how often they cross.
+  void allow_for_crossing_lines() {
+    constexpr std::size_t kSamples = 10;
+    std::vector<int32_t> lines;
+    for (const int32_t part : outlines_.index.rings())
+      if (outlines_.owner(part) >= first_partner_) lines.push_back(part);
+    const std::size_t step = 1 + lines.size() / kSamples;
+    for (std::size_t i = 0; i < lines.size(); i += step)
+      outlines_.index.each_near(lines[i], [&](int32_t other) {
+        if (other == lines[i] || outlines_.owner(other) < first_partner_) return;
+        const bool cross = contact_of_parts(lines[i], other) == kCrossing;
+        if (cross && outlines_.index.looks.are_left())
+          outlines_.index.looks.allow(kVerticesPerPair * step / 2);
+      });
+  }
+
   void relate_to_partners(int32_t a) {
     near_.clear();
     for (int32_t part = outlines_[a].first; part < outlines_[a].end; ++part)
@@ -179,19 +205,24 @@ class Search {
     return contact == kWithin ? kAround : contact == kAround ? kWithin : contact;
   }
 
-  // Where each place counts, an open one leaves the pair open; else one that is told is enough.
+  // Whether a contact at one place is that of the pair, whatever the others are. Where each place
+  // counts, an open one leaves the pair open; else one that is told is enough.
+  bool settles_pair(Contact contact) const {
+    const bool each_place_counts = meaning_.traits & kEachPlaceCounts;
+    return contact != kApart && (contact == kOpen) == each_place_counts;
+  }
+
   Contact contact_of(int32_t a, int32_t b, std::span<const Near> near) {
     if (!stays_[a] || !stays_[b]) return kOpen;
     Contact last = kApart;
     for (const Near& parts : near) {
       const Contact contact = contact_of_parts(parts.part, parts.other);
-      if (contact == kApart) continue;
-      if ((contact == kOpen) == meaning_.each_place_counts) return contact;
-      last = contact;
+      if (settles_pair(contact)) return contact;
+      if (contact != kApart) last = contact;
     }
     if (last == kApart) return without_meeting(a, b, near);
     if (last != kOpen) return last;
-    if (cannot_hold(a, b)) return kCrossing;  // or any other contact for which it does not hold
+    if (cannot_hold(a, b)) return kUnfit;
     for (const Near& parts : near)
       if (passes_through(parts.part, b) || passes_through(parts.other, a)) return kCrossing;
     return kOpen;
@@ -208,10 +239,9 @@ class Search {
             contact = kCrossing;
           else if ((meaning_.holds & kVertex) && have_common_vertex(a, i, b, k))
             contact = kVertex;
-          return (contact == kOpen) != meaning_.each_place_counts;
+          return !settles_pair(contact);
         });
-    const bool is_settled = contact != kApart && !meaning_.each_place_counts;
-    return saw_all || is_settled ? contact : kOpen;
+    return saw_all || settles_pair(contact) ? contact : kOpen;
   }
 
   // At an end of two ways.
@@ -295,11 +325,11 @@ class Search {
     return std::ranges::any_of(parts, test);
   }
 
-  // Whether a mere sliver stays can depend on what lies beside or around it, and whether equal
-  // areas adjoin on the third ones that run through them.
+  // Whether a mere sliver stays can depend on what lies beside or around it, and some relations on
+  // third features.
   void open_surroundings() {
     std::vector<bool> is_settled = stays_;
-    if (meaning_.relation == KN_OPTION_RELATE_ADJOINS)
+    if (meaning_.traits & kThirdFeaturesCount)
       for (const KN_OpenPair& pair : open_) is_settled[pair.a] = is_settled[pair.b] = false;
     for (int32_t place = 0; place < inputs_.count(); ++place) {
       if (is_settled[place]) continue;

@@ -286,6 +286,28 @@ TEST(PlainPairsSearch, LeavesOfAHeapOnlyEqualAreasToARunForWhatAdjoins) {
   EXPECT_EQ(Session(data).relate(AA, kAdjoins), adjoining);
 }
 
+// The search takes long here, but cutting the lines with each other would take far longer.
+TEST(PlainPairsSearch, LeavesNoCrossingLinesToARunForPointsBetweenThem) {
+  dense::Graph data{{{KN_CLASS_POINTS}, {KN_CLASS_LINES}}};
+  for (int i = 0; i < 600; ++i) {
+    const double at = 10 + i * .05;
+    data.layers[0].shapes.push_back(point(41 + i * .01, 45));
+    data.layers[1].shapes.push_back(line(ring(at, at, at + 40, at + 40)));
+  }
+  const KN_PlainPairs pairs = search(kPointLine, kInteriorsMeet, data).pairs;
+  ASSERT_EQ(pairs.runs.size(), 1u);
+  EXPECT_EQ(pairs.runs[0].size(), 2u);
+}
+
+// Lines that run along each other have an inner vertex in common where a third one crosses them.
+TEST(PlainPairsSearch, LeavesSharedStretchesToARunTogetherWithWhatCrossesThem) {
+  const Shape street = line({{10, 10}, {20, 10}}), route = line({{12, 10}, {18, 10}});
+  const Shape across = line({{15, 7}, {15, 13}});
+  const Shape far = line({{50, 50}, {51, 51}}), farther = line({{60, 50}, {61, 51}});
+  Session session({{{KN_CLASS_LINES, {street, far}}, {KN_CLASS_LINES, {farther, route, across}}}});
+  EXPECT_EQ(session.relate(LL, kInnerVertex), (Tuples{{1, 1, 2, 2}, {1, 1, 2, 3}}));
+}
+
 TEST(PlainPairsSearch, LeavesNoNeighboursToARunThatLooksForCopies) {
   constexpr int kSide = 10;
   std::vector<Shape> parcels;
