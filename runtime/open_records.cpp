@@ -56,7 +56,7 @@ KN_Graph& KN_Required(KN_Graph* graph) {
 
 KN_Class& KN_Required(KN_Class* cls) {
   KN_Class& open = required(cls, KN_STATUS_NULL_CLASS);
-  if (!open.graph->classes) throw KN_STATUS_CLASS_NOT_IN_GRAPH;
+  if (!KN_OpenRecords_Find(open.graph)) throw KN_STATUS_CLASS_NOT_IN_GRAPH;
   return open;
 }
 

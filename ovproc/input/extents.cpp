@@ -10,6 +10,7 @@
 #include "ovproc/base/coords.h"
 #include "ovproc/base/exchange.h"
 #include "ovproc/input/class_table.h"
+#include "runtime/channels.h"
 #include "runtime/log.h"
 
 namespace {
@@ -205,6 +206,18 @@ void ov_input_coordinate_conversion(OvWorkArea& work) {
       request.StoreCoordModelHook)
     request.StoreCoordModelHook(request.HookContext, &c);
   ov_coord_set_valid_ranges(work.frame);
+}
+
+void ov_input_check_no_features(const OvWorkArea& work) {
+  constexpr int64_t kFirstFeature = 2;  // behind the header
+  for (int32_t k = 0; k < work.params->layer_count; ++k) {
+    const char* source = work.params->layers[k].source;
+    if (ov_input_parse_source(source).kind != OvSourceKind::channel) continue;
+    const int32_t channel = ov_input_open_table(work, source).channel;
+    int32_t words;
+    if (KN_Channel_Seek_Record(*ov_context(work), channel, kFirstFeature, words) == 1)
+      throw OV_GRAPH_EXTENT_EMPTY;
+  }
 }
 
 void ov_input_read_extents(OvWorkArea& work) {

@@ -10,6 +10,11 @@
 // no_features: there is nothing to run on.
 void ov_input_coordinate_conversion(OvWorkArea& work);
 
+// Called where no_features ends the run. Throws OV_GRAPH_EXTENT_EMPTY if a table has features all
+// the same: it states the extent of its graph, which the host may have left empty. An operation
+// would take what the run passes over for gone, and delete it.
+void ov_input_check_no_features(const OvWorkArea& work);
+
 // The extent of a layer without features.
 constexpr OvBox OV_EMPTY_BOX{OV_GRID_NULL, -OV_GRID_NULL, OV_GRID_NULL, -OV_GRID_NULL};
 

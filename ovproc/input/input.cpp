@@ -185,7 +185,10 @@ void ov_input_run(OvWorkArea& work) {
   OvParamBlock& params = *work.params;
   if (!keeps_mapping(params)) {
     ov_input_coordinate_conversion(work);
-    if (!params.no_features) ov_input_read_extents(work);
+    if (params.no_features)
+      ov_input_check_no_features(work);
+    else
+      ov_input_read_extents(work);
   } else if (!(work.frame.mapping.xy.scale > 0)) {
     throw OV_XY_SCALE_NOT_POSITIVE;  // no earlier run has left a mapping
   }

@@ -298,7 +298,7 @@ void prepare(SeamRun& run, const OverlayControlData& request) {
   ov_start_pools(work);
   ov_yskip_init_levels(work);
   ov_input_coordinate_conversion(work);
-  if (run.params.no_features) return;
+  if (run.params.no_features) return ov_input_check_no_features(work);
   ov_input_read_extents(work);
   ov_input_check_sources(run.params);
 }

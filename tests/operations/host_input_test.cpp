@@ -80,6 +80,52 @@ TEST_F(HostInputTest, AFailedOperationLeavesNoStepsToTheNext) {
             KN_OK);
 }
 
+// A host may leave the extent as it gets it, which is empty. Nothing is changed for it then.
+TEST_F(HostInputTest, WithoutAnExtentOfTheGraphNoFeatureIsDeleted) {
+  const KN_Mbr all{0, 0, 10, 10};
+  const auto shape = memory_host::write_shape({Geometry::polygon, {box(0, 0, 10, 10)}});
+  KN_Feature ground;
+  ground.id = 9;
+  ground.shape = const_cast<int32_t*>(shape.data());
+  constexpr KN_OPTION kReplace = KN_OPTION_MODE_REPLACE;
+  const std::pair<const char*, std::function<KN_Status()>> operations[] = {
+      {"integrate", [&] { return KN_Graph_Integrate(&all, graph); }},
+      {"integrate in tiles",
+       [&] { return KN_Graph_Integrate_Tiled(&all, graph, nullptr, 2, 3, nullptr); }},
+      {"validate", [&] { return KN_Graph_Validate(shape.data(), graph, nullptr, -1, nullptr); }},
+      {"split",
+       [&] {
+         return KN_Polygons_Split_With_Lines(&all, open_class(parcels), open_class(roads),
+                                             open_class(tracks), kAny);
+       }},
+      {"lines",
+       [&] {
+         return KN_Lines_Create_From_Lines(&all, open_class(roads), KN_OPTION_CREATE_LINES,
+                                           kReplace);
+       }},
+      {"areas",
+       [&] {
+         return KN_Areas_Create_From_Areas(&all, open_class(zones), KN_OPTION_CREATE_ONE_AREA,
+                                           kReplace);
+       }},
+      {"polygons",
+       [&] { return KN_Polygons_Create_From_Area(open_class(parcels), &ground, KN_OPTION_UNION); }},
+  };
+  host.params.extent = KN_EMPTY_MBR;
+  start();
+  EXPECT_EQ(KN_Graph_Integrate(&all, graph), KN_OK);  // without features all is well
+  add(parcels, "P", Geometry::polygon, {box(0, 0, 2, 2)});
+  add(zones, "Z", Geometry::polygon, {box(1, 1, 3, 3)});
+  add(roads, "R", Geometry::polyline, {{{-1, 1}, {3, 1}}});
+  for (const auto& [name, operation] : operations) {
+    news();
+    EXPECT_EQ(operation(), (KN_Status{3, OV_GRAPH_EXTENT_EMPTY})) << name;
+    EXPECT_EQ(news().find_first_of("+*-"), std::string::npos) << name;
+  }
+  EXPECT_EQ(KN_Copy_Lines(&all, open_class(roads), open_class(tracks)), KN_OK);  // needs none
+  EXPECT_EQ(tracks.features.size(), 1u);
+}
+
 TEST_F(HostInputTest, ClassesOfAClosedGraphAreRefused) {
   start();
   KN_Class* open[] = {open_class(parcels), open_class(zones), open_class(results)};
@@ -89,6 +135,21 @@ TEST_F(HostInputTest, ClassesOfAClosedGraphAreRefused) {
   EXPECT_EQ(KN_Class_Close(open[0]),
             (KN_Status{2, KN_STATUS_NOT_IN_LIST}));  // the failure has closed it
   EXPECT_EQ(KN_Class_Close(open[2]), KN_OK);
+}
+
+TEST_F(HostInputTest, AGraphWithoutAClassListTakesResults) {
+  add(parcels, "A", Geometry::polygon, {box(0, 0, 2, 2)});
+  add(zones, "B", Geometry::polygon, {box(1, 1, 3, 3)});
+  start();
+  KN_Engine_Register_CB_Graph_Get_Classes(context, [](void*, KN_ClassName***) { return KN_OK; });
+  KN_Graph* empty = nullptr;
+  KN_Class* output = nullptr;
+  ASSERT_EQ(KN_Graph_Open(context, host.name, &empty), KN_OK);
+  ASSERT_EQ(KN_Class_Open(empty, results.name, &output), KN_OK);
+  EXPECT_EQ(KN_Areas_Overlay_With_Areas(nullptr, open_class(parcels), open_class(zones), output,
+                                        KN_OPTION_INTERSECTION, kAny, kAny, kAny),
+            KN_OK);
+  EXPECT_EQ(results.features.size(), 1u);
 }
 
 TEST_F(HostInputTest, IntegrationKeepsParentageAndTellsTheIdentifiersApart) {
