@@ -14,6 +14,7 @@ void pool_fresh_records(benchmark::State& state) {
   KN_PoolSet_Create(set, {});
   set.memory.limit = 1e12;
   KN_RecordPool& pool = set[9];
+  pool.record_size = 48;
   for (auto _ : state) {
     for (int k = 0; k < kRecords; ++k) benchmark::DoNotOptimize(KN_RecordPool_Alloc(pool));
     KN_RecordPool_Release(pool);
@@ -27,6 +28,7 @@ void pool_reused_records(benchmark::State& state) {
   KN_PoolSet set;
   KN_PoolSet_Create(set, {});
   KN_RecordPool& pool = set[4];
+  pool.record_size = 24;
   std::vector<void*> records(kRecords);
   for (auto _ : state) {
     for (void*& record : records) record = KN_RecordPool_Alloc(pool);

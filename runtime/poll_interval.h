@@ -5,9 +5,13 @@
 #include <cstdint>
 
 #include "platform/clock.h"
+#include "runtime/record_pool.h"
 
 // So many milliseconds after it last did. Only tests change it: below 0, work asks at every chance.
 inline constinit int64_t KN_PollInterval = 250;
+
+// After so many records a run of the processor looks at the clock. Only tests change it.
+inline constinit int32_t KN_PollRecords = kPoolPollEvery;
 
 // When the calling thread has last asked, or has taken up its work. No image, run or writer keeps a
 // clock of its own: an operation may be made of thousands that are all gone before it is time.

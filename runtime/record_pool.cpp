@@ -11,14 +11,6 @@
 
 namespace {
 
-constexpr int32_t kRecordSizes[kPoolKinds] = {9216, 2408, 16,    24, 16, 64, 16, 40, 48, 40,
-                                              16,   24,   16008, 56, 24, 24, 56, 56, 40};
-
-// List entries: by far the most numerous records, and with a warning of their own.
-constexpr int32_t kListEntries = 12;
-
-constexpr int32_t kWorkPools[] = {1, 3, 2, 14};
-
 // Warns once in a run, when memory is asked for and the limit is reached already.
 void check_limit(KN_PoolSet& set, int32_t warning) {
   KN_RunMemory& memory = set.memory;
@@ -61,8 +53,7 @@ void print_shortage(FILE* stream, const char* title, const KN_RunMemory& memory)
 
 void count_block_asked(KN_RecordPool& pool) {
   pool.set->memory.virtual_bytes += kPoolRecordBytes;
-  check_limit(*pool.set,
-              pool.kind == kListEntries ? OV_ALLOCATION_LIMIT_LISTS : OV_ALLOCATION_LIMIT);
+  check_limit(*pool.set, pool.warning);
 }
 
 void count_block_taken(KN_RecordPool& pool) {
@@ -159,11 +150,7 @@ void* KN_RecordPool_Alloc_Block(KN_RecordPool& pool, int32_t size) {
 #endif
 
 KN_PoolSet::KN_PoolSet() {
-  for (int32_t k = 0; k < kPoolKinds; ++k) {
-    pools[k].kind = k + 1;
-    pools[k].record_size = kRecordSizes[k];
-    pools[k].set = this;
-  }
+  for (KN_RecordPool& pool : pools) pool.set = this;
 }
 
 KN_PoolSet::~KN_PoolSet() {
@@ -183,10 +170,6 @@ void KN_RecordPool_Release(KN_RecordPool& pool) {
   pool.free_list = nullptr;
   pool.block_count = 0;
   pool.blocks = nullptr;
-}
-
-void KN_PoolSet_Reset_Work_Pools(KN_PoolSet& set) {
-  for (int32_t kind : kWorkPools) KN_RecordPool_Release(set[kind]);
 }
 
 void KN_PoolSet_Release(KN_PoolSet& set) {
@@ -209,7 +192,7 @@ void KN_Abnormal_Exit(int32_t status) {
 }
 
 void KN_RecordPool_Poll(KN_PoolSet& set) {
-  set.memory.poll_countdown = kPoolPollEvery;
+  set.memory.poll_countdown = KN_PollRecords;
   if (!set.hooks.interrupt || !KN_Poll_Is_Due()) return;
   if (int32_t answer = set.hooks.interrupt(set.hooks.context)) KN_Abnormal_Exit(answer);
 }

@@ -47,11 +47,11 @@ struct KN_RunHooks {
 struct KN_PoolSet;
 
 struct KN_RecordPool {
-  std::byte* end = nullptr;   // of the newest block
-  int64_t room = 0;           // bytes before `end` that no record has taken yet
-  void* free_list = nullptr;  // linked through the records' first 8 bytes
-  int32_t record_size = 0;    // may change between allocations
-  int32_t kind = 0;           // 1 to 19
+  std::byte* end = nullptr;               // of the newest block
+  int64_t room = 0;                       // bytes before `end` that no record has taken yet
+  void* free_list = nullptr;              // linked through the records' first 8 bytes
+  int32_t record_size = 0;                // set before the first record; may change between them
+  int32_t warning = OV_ALLOCATION_LIMIT;  // with which the host hears that the limit is reached
   int32_t block_count = 0;
   void* blocks = nullptr;  // newest first
   KN_PoolSet* set = nullptr;
@@ -67,17 +67,16 @@ struct KN_PoolSet {
   KN_PoolSet(const KN_PoolSet&) = delete;
   KN_PoolSet& operator=(const KN_PoolSet&) = delete;
 
-  KN_RecordPool& operator[](int32_t kind) { return pools[kind - 1]; }
+  KN_RecordPool& operator[](int32_t kind) { return pools[kind - 1]; }  // from 1 on
 };
 
 // Starts the accounting of a run: takes the hooks, sets the allocation limit from the machine's
 // memory, leaves the pools as they are.
 void KN_PoolSet_Create(KN_PoolSet& set, const KN_RunHooks& hooks);
 
-// Give all blocks of one pool, of the pools that the crack and cluster passes fill, or of all pools
-// back. The accounting goes on, record sizes stay, and the next allocation starts the pool again.
+// Give all blocks of one pool or of all pools back. The accounting goes on, record sizes stay, and
+// the next allocation starts the pool again.
 void KN_RecordPool_Release(KN_RecordPool& pool);
-void KN_PoolSet_Reset_Work_Pools(KN_PoolSet& set);
 void KN_PoolSet_Release(KN_PoolSet& set);
 
 // Asks the distress hook whether the run may go on after `status`; returns only if it may.

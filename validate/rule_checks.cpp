@@ -63,6 +63,7 @@ struct Element {
     report(KN_Validate_Error(rule.id, m.feature), m);
   }
   OvTriple* pair(int32_t kind, int32_t first, int32_t second) const {
+    KN_RecordPool_Count(work.pools);  // most pairs are there, and take no record
     return ov_tripleset_find_or_insert(work, pairs, kind, first, second);
   }
   void count(int32_t kind, int32_t first, int32_t second) const {

@@ -18,4 +18,12 @@ void ov_pools_set_sizes(KN_PoolSet& pools) {
   set(OV_POOL_ARC, sizeof(OvArc));
   set(OV_POOL_VERTEX, sizeof(OvVertex));
   set(OV_POOL_VERTEX_ATTR, sizeof(OvVertexAttr));
+  // By far the most numerous records.
+  pools[OV_POOL_CLASS_ENTRY].warning = OV_ALLOCATION_LIMIT_LISTS;
+}
+
+void ov_pools_release_work(KN_PoolSet& pools) {
+  for (const OvPool kind :
+       {OV_POOL_GRID_CELLS, OV_POOL_GRID_DIRECTORY, OV_POOL_CELL_CHAIN, OV_POOL_CLUSTER})
+    KN_RecordPool_Release(pools[kind]);
 }

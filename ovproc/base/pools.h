@@ -5,7 +5,7 @@
 #include "runtime/record_pool.h"
 
 enum OvPool : int32_t {
-  OV_POOL_GRID_CELLS = 1,  // work pools: released after every crack and cluster pass
+  OV_POOL_GRID_CELLS = 1,
   OV_POOL_GRID_DIRECTORY = 2,
   OV_POOL_CELL_CHAIN = 3,
   OV_POOL_SWEEP = 4,
@@ -23,9 +23,12 @@ enum OvPool : int32_t {
   OV_POOL_VERTEX_ATTR = 19,
 };
 
-// Sets the record sizes of the store's and the lists' pools. Call it once KN_PoolSet_Create has
-// started the run's accounting, before the first record is taken.
+// Gives the store's and the lists' pools their record sizes, and the lists a warning of their own.
+// Call it once KN_PoolSet_Create has started the run's accounting, before any record is taken.
 void ov_pools_set_sizes(KN_PoolSet& pools);
+
+// Releases what crack and cluster passes have filled: cells, chains and clusters.
+void ov_pools_release_work(KN_PoolSet& pools);
 
 // A record of a kind, not cleared. The pool's records are as large as the largest type taken.
 template <class T>

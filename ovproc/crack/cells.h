@@ -2,7 +2,7 @@
 
 // What a pass keeps for the cells of the grid: a small record of its own for each. Cells are made
 // where they are used, in blocks of 32 by 32, and live until the pass ends with
-// KN_PoolSet_Reset_Work_Pools; no destructor runs.
+// ov_pools_release_work; no destructor runs.
 
 #include <cstdint>
 #include <new>

@@ -174,7 +174,7 @@ int32_t run_pass(OvWorkArea& work, OvClusterDecide decide) {
   if (ov_yskip_first_inside(work)->end_mark) return 0;
   Clustering clustering(work, decide);
   clustering.run();
-  KN_PoolSet_Reset_Work_Pools(work.pools);
+  ov_pools_release_work(work.pools);
   if (ov_logging(work)) {
     KN_Log_Print(work.log, "  MergeCount: %d\n", clustering.merges());
     KN_Log_Print(work.log, "  RepelCount: %d\n", clustering.repels());

@@ -289,7 +289,7 @@ void run(CrackPass& pass) {
     store.last_whole_pass = pass.first_test;
   }
   store.settled = store.last_whole_pass != 0 && !pass.left_restless ? store.sequence : 0;
-  KN_PoolSet_Reset_Work_Pools(pass.work.pools);
+  ov_pools_release_work(pass.work.pools);
 }
 
 OvCrackStatus status_of(const CrackPass& pass) {

@@ -20,7 +20,7 @@ class SettledTest {
       : work_(work), tolerance_(work.params->cluster_tolerance), unsettled_(work) {
     ov_chain_start_pool(work.pools);
   }
-  ~SettledTest() { KN_PoolSet_Reset_Work_Pools(work_.pools); }
+  ~SettledTest() { ov_pools_release_work(work_.pools); }
   SettledTest(const SettledTest&) = delete;
   SettledTest& operator=(const SettledTest&) = delete;
 

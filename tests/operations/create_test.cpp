@@ -1,9 +1,8 @@
 #include <gmock/gmock.h>
 
-#include <ctime>
-
 #include "tests/operations/operation_fixture.h"
 #include "tests/support/dense_data.h"
+#include "tests/support/effort.h"
 #include "tests/support/measures.h"
 
 namespace {
@@ -114,9 +113,9 @@ TEST_F(CreateTest, LabelsGiveTheirRowsAndKeepTheirPlaces) {
   EXPECT_EQ(news(), "");
 }
 
-// As isochrones do. Four times as many take about four times as long.
+// As isochrones do. Four times as many cost about four times as much.
 TEST_F(CreateTest, LabeledAreasMayJoinAreasThatLieInsideEachOther) {
-  const auto seconds = [this](int32_t count) {
+  const auto nest = [this](int32_t count) {
     names.features.clear(), borders.features.clear(), parcels.features.clear();
     for (int32_t i = 1; i <= count; ++i) {
       const double r = 40. * i / count;
@@ -126,14 +125,13 @@ TEST_F(CreateTest, LabeledAreasMayJoinAreasThatLieInsideEachOther) {
       add(names, "", Geometry::point, {{{50 + r - 10. / count, 50}}});
     }
     if (!areas) open();
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(KN_Labeled_Areas_Create_From_Lines(nullptr, areas, lines, labels, kAreas, kUpdate),
-              KN_OK);
+    const int64_t taken = fine_effort(context, [this] {
+      return KN_Labeled_Areas_Create_From_Lines(nullptr, areas, lines, labels, kAreas, kUpdate);
+    });
     EXPECT_EQ(std::ssize(parcels.features), 2 * count);
-    return static_cast<double>(std::clock() - start);
+    return taken;
   };
-  const auto is_fast = [&] { return seconds(1200) < 8 * seconds(300); };
-  EXPECT_TRUE(is_fast() || is_fast() || is_fast());  // the machine may be busy
+  EXPECT_LT(nest(1200), 7 * nest(300));
 }
 
 TEST_F(CreateTest, OverlapsBecomeAreasOfTheirOwn) {

@@ -5,9 +5,8 @@
 
 #include "glenvor/operations.h"
 #include "runtime/engine_state.h"
-#include "runtime/lent_value.h"
-#include "runtime/poll_interval.h"
 #include "tests/support/dense_data.h"
+#include "tests/support/effort.h"
 #include "tests/support/scratch_user.h"
 #include "tests/writers/writer_fixture.h"
 
@@ -19,15 +18,6 @@ struct Outcome {
   int64_t effort;
   std::size_t features;
 };
-
-int64_t effort(dense::Session& session, const std::function<KN_Status()>& run) {
-  static int64_t questions;
-  questions = 0;
-  KN_Engine_Register_CB_Interrupt_Call(session.context, [](void*) { return ++questions, KN_OK; });
-  const KN_LentValue<int64_t> always(KN_PollInterval, -1);
-  EXPECT_EQ(run(), KN_OK);
-  return questions;
-}
 
 // Of an overlay of the first layer with the areas of the second one.
 Outcome overlay(const Graph& data, KN_OPTION type = KN_OPTION_INTERSECTION) {
@@ -46,7 +36,7 @@ Outcome overlay(const Graph& data, KN_OPTION type = KN_OPTION_INTERSECTION) {
                                            usual);
     }
   };
-  const int64_t questions = effort(session, run);
+  const int64_t questions = effort(session.context, run);
   return {questions, session.classes[2]->features.size()};
 }
 
@@ -186,7 +176,7 @@ TEST(Effort, AreasInEachOtherCostWhatTheyAre) {
       }
       data.layers[1].shapes.push_back({Geometry::polyline, {{{40, 50}, {60, 50}}}});
       dense::Session session(data);
-      return effort(session, [&] { return run(session.open(0), session.open(1)); });
+      return effort(session.context, [&] { return run(session.open(0), session.open(1)); });
     };
     EXPECT_LE(nest(1600), 4.2 * nest(400));
   }
@@ -221,7 +211,7 @@ TEST(Effort, CopiesShareWhatLiesAroundThem) {
       data.layers[1].shapes.push_back({Geometry::point, {{{50, 50}}}});
     }
     dense::Session session(data);
-    return effort(session, [&] {
+    return effort(session.context, [&] {
       return KN_Graph_Get_Topo_Elements(nullptr, session.graph, session.open(2), session.open(3),
                                         nullptr);
     });

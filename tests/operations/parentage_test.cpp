@@ -1,9 +1,8 @@
 // Areas that know where their segments come from are treated like others, as fast, and still know
 // it afterwards.
 
-#include <ctime>
-
 #include "tests/operations/operation_fixture.h"
+#include "tests/support/effort.h"
 
 namespace {
 
@@ -52,14 +51,12 @@ TEST_F(ParentageTest, CostsLittleWhereAreasLieOverEachOther) {
   for (int32_t k = 0; k < 120; ++k) add_parcel(box(0.3 * k, 0.3 * k, 50 + 0.3 * k, 50 + 0.3 * k));
   start();
   const auto integrate = [this] {
-    const std::clock_t begin = std::clock();
-    EXPECT_EQ(KN_Graph_Integrate(nullptr, graph), KN_OK);
-    return std::clock() - begin;
+    return fine_effort(context, [this] { return KN_Graph_Integrate(nullptr, graph); });
   };
   integrate();  // gives them their common vertices
-  const std::clock_t with_parentage = integrate();
+  const int64_t with_parentage = integrate();
   for (auto& [id, parcel] : parcels.features) parcel.parentage.clear();
-  EXPECT_LE(with_parentage, 3 * integrate());
+  EXPECT_LE(with_parentage, 2.2 * integrate());
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 #include <map>
 #include <random>
 #include <set>
@@ -329,19 +328,24 @@ TEST(SegmentStore, SidesCancelAlikeHoweverManyFeaturesTheyHave) {
   }
 }
 
-// As where lines cut nested areas. Four times as many take about four times as long.
+// As where lines cut nested areas. A walk over the pieces that are there would take away one that
+// both sides have.
 TEST(SegmentStore, PiecesOnBothSidesCostNoMoreThanTheFirst) {
-  const auto time_of = [](int32_t count) {
-    StoreRun run;
-    const std::clock_t start = std::clock();
-    for (int32_t i = 1; i <= count; ++i) {
-      const OvClassList* const piece = run.list({key(1, i + 1)});
-      run.add({0, 0}, {5, 5}, {.left = i % 2 ? piece : nullptr, .right = i % 2 ? nullptr : piece});
-    }
-    return std::clock() - start;
+  constexpr int32_t kPieces = 100, kOnTheRight = 50;
+  StoreRun run;
+  const auto add = [&](int32_t feature) {
+    const OvClassList* const piece = run.list({key(1, feature)});
+    const bool is_left = feature % 2;
+    run.add({0, 0}, {5, 5},
+            {.left = is_left ? piece : nullptr, .right = is_left ? nullptr : piece});
+    return run.halves()[0]->segment()->classes;
   };
-  const auto is_fast = [&] { return time_of(16000) < 8 * time_of(4000); };
-  EXPECT_TRUE(is_fast() || is_fast() || is_fast());  // the machine may be busy
+  for (int32_t feature = 2; feature < kPieces; ++feature) add(feature);
+  ov_classlist_insert(run.work.pools, add(kPieces)->left, key(1, kOnTheRight));
+  add(kPieces + 1);
+  const OvClassRecord& record = *add(kPieces + 2);
+  EXPECT_TRUE(ov_classlist_holds(record.left, key(1, kOnTheRight)));
+  EXPECT_TRUE(ov_classlist_holds(record.right, key(1, kOnTheRight)));
 }
 
 TEST(SegmentStore, TurnsWhatRunsAgainstItsOrder) {

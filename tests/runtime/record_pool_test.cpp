@@ -45,13 +45,19 @@ int32_t run_end(Body body) {
   return 0;
 }
 
+struct Pools : KN_PoolSet {
+  explicit Pools(int32_t record_size = 48) {
+    for (KN_RecordPool& pool : pools) pool.record_size = record_size;
+  }
+};
+
 void take_blocks(KN_RecordPool& pool, int32_t count) {
   const int32_t enough = pool.block_count + count;
   while (pool.block_count < enough) KN_RecordPool_Alloc(pool);
 }
 
 TEST(RecordPool, FillsBlocksAndCountsThem) {
-  KN_PoolSet set;
+  Pools set(9216);
   KN_PoolSet_Create(set, {});
   std::vector<char*> records;
   for (int k = 0; k < 57; ++k) {
@@ -70,12 +76,12 @@ TEST(RecordPool, FillsBlocksAndCountsThem) {
   EXPECT_EQ(set.memory.freed, 2 * 524288);
   KN_RecordPool_Alloc(set[1]);
   EXPECT_EQ(set.memory.allocated, 3 * 524288);
-  KN_PoolSet_Reset_Work_Pools(set);
+  KN_RecordPool_Release(set[1]);
   EXPECT_EQ(set.memory.freed, 3 * 524288);
 }
 
 TEST(RecordPool, ReusesWhatIsGivenBack) {
-  KN_PoolSet set;
+  Pools set;
   KN_PoolSet_Create(set, {});
   KN_RecordPool& pool = set[9];
   void* first = KN_RecordPool_Alloc(pool);
@@ -96,18 +102,16 @@ TEST(RecordPool, ReusesWhatIsGivenBack) {
 }
 
 TEST(RecordPool, WarnsOnceWhenTheLimitIsReached) {
-  const struct {
-    int32_t kind, warning;
-  } cases[] = {{9, OV_ALLOCATION_LIMIT}, {12, OV_ALLOCATION_LIMIT_LISTS}};
-  for (const auto& c : cases) {
+  for (const int32_t warning : {OV_ALLOCATION_LIMIT, OV_ALLOCATION_LIMIT_LISTS}) {
     Host host;
-    KN_PoolSet set;
+    Pools set;
     KN_PoolSet_Create(set, hooks_of(host));
     set.memory.limit = 1e6;
-    take_blocks(set[c.kind], 2);
+    set[9].warning = warning;
+    take_blocks(set[9], 2);
     EXPECT_TRUE(host.warnings.empty());
-    take_blocks(set[c.kind], 3);
-    EXPECT_EQ(host.warnings, std::vector{c.warning});
+    take_blocks(set[9], 3);
+    EXPECT_EQ(host.warnings, std::vector{warning});
     EXPECT_EQ(set.memory.limit, 5 * 524288);
   }
 }
@@ -115,7 +119,7 @@ TEST(RecordPool, WarnsOnceWhenTheLimitIsReached) {
 TEST(RecordPool, TheHostEndsARunAtTheLimit) {
   Host host;
   host.answer = 77;
-  KN_PoolSet set;
+  Pools set;
   KN_PoolSet_Create(set, hooks_of(host));
   set.memory.limit = 1e6;
   KN_RunMemory_Count(set, 1e6);
@@ -124,7 +128,7 @@ TEST(RecordPool, TheHostEndsARunAtTheLimit) {
 
 TEST(RecordPool, AsksTheHostOnceInAWhile) {
   Host host;
-  KN_PoolSet set;
+  Pools set;
   KN_PoolSet_Create(set, hooks_of(host));
   const auto take = [&](int count) {
     for (int k = 0; k < count; ++k) KN_RecordPool_Free(set[3], KN_RecordPool_Alloc(set[3]));
@@ -164,7 +168,7 @@ TEST(RecordPool, EndsTheRunWhenMemoryIsOut) {
     KN_BlockCache_Purge();
     Host host;
     host.answer = answer;
-    KN_PoolSet set;
+    Pools set;
     KN_PoolSet_Create(set, hooks_of(host));
     set.memory.limit = 1e12;
     NarrowAddressSpace narrow;
