@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "buffer/passes/outline_pile.h"
 #include "host/mbr.h"
 #include "host/shape_measures.h"
 
@@ -18,20 +19,25 @@ const KN_Feature& input_of(KN_BufferOperation& op, const KN_Feature& band) {
   return *input;
 }
 
-// False when the area has no boundary.
+// Around thousands of holes that lie close together the bands lie over each other, and one run over
+// all of them would take gigabytes. So heaps are merged first. False when the area has no boundary.
 bool make_band(KN_BufferOperation& op, KN_WorkImages& images, const KN_Feature& area,
                const KN_AreaOutlining& how) {
   KN_Buffer_Load_Feature(images.feature, op.source, area);
   const KN_StretchTable stretches = KN_StretchTable_Fill_Rings(*images.feature);
+  KN_KeptShapes bands;
   for (const KN_Stretch& stretch : stretches) {
     KN_Buffer_Draw_Area_Stretch(op, how, stretch, images.feature,
                                 KN_Buffer_Stage(op, images.outlines), true);
     if (op.options.overlay != KN_OPTION_UNION && &stretch != &stretches.back()) continue;
     const KN_BufferRun run =
         KN_Buffer_Dissolve_Image(images.outlines, KN_Setup::Buffer_Dissolve, how.values.tolerance);
-    KN_Buffer_Write(op, *run, {.one_feature = false}, KN_Buffer_Stage(op, images.group));
+    KN_Buffer_Write(op, *run, {.one_feature = false},
+                    [&](KN_Feature& band) { bands.emplace_back(band); });
     images.outlines.renew();
   }
+  for (KN_KeptShape& band : KN_Buffer_Merge_Heap(op, op.context, std::move(bands)))
+    images.group.add(op.staged, band.feature());
   return !stretches.empty();
 }
 

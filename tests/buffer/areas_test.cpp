@@ -4,6 +4,7 @@
 #include "host/mbr.h"
 #include "platform/machine.h"
 #include "tests/buffer/buffer_fixture.h"
+#include "tests/support/effort.h"
 #include "tests/support/scratch_user.h"
 
 namespace {
@@ -399,6 +400,30 @@ TEST_F(AreaBufferTest, HolesByTheHundredKeepTheDistance) {
     EXPECT_LT(buffer_error(result, {0, 0, 102, 100}, beyond, 1000), 0.01);
     EXPECT_GT(dense::depth({99.2, 50.2}, result), 0.4);
   }
+}
+
+// The holes fill a square but for narrow gaps, so the land keeps its distance from that square.
+TEST_F(AreaBufferTest, AHeapOfHolesCostsWhatItIs) {
+  constexpr double kDistance = 20, kHeap = 30;
+  const auto shrink = [&](int side) {
+    const double step = kHeap / side, hole = 0.9 * step, heap = kHeap - 0.1 * step;
+    std::vector<Part> rings{box(0, 0, 200, 200)};
+    for (int i = 0; i < side * side; ++i) {
+      const double x = 85 + i % side * step, y = 85 + i / side * step;
+      rings.push_back(reversed(box(x, y, x + hole, y + hole)));
+    }
+    areas.features.clear();
+    add(areas, "land", Geometry::polygon, rings);
+    opened(areas);
+    const int64_t cost = effort(context, [&] {
+      return buffer(-kDistance, 0.01, {kNonPlanar, kAny, kUnion});
+    });
+    const double around = heap * heap + 4 * heap * kDistance + std::numbers::pi * 400;
+    EXPECT_NEAR(area_of(new_areas), 160 * 160 - around, 2) << side;
+    return cost;
+  };
+  const int64_t of_100 = shrink(10), of_400 = shrink(20);
+  EXPECT_LT(of_400, 5 * of_100);
 }
 
 // A bow tie, whose halves run around their ground in opposite ways; the same with a vertex where
