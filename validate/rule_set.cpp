@@ -138,7 +138,7 @@ void KN_Validate_Register_Rules(KN_RuleSet& set, KN_RuleInstance* const* rules, 
   std::set<int32_t> ids;
   for (const KN_RuleInstance& rule : given) {
     add_rule(set, rule);
-    if (!ids.insert(rule.id).second) throw KN_STATUS_RULE_ID;
+    if (rule.id <= 0 || !ids.insert(rule.id).second) throw KN_STATUS_RULE_ID;
   }
   index_rules(set, classes);
 }

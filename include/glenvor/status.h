@@ -111,7 +111,7 @@ enum KN_PUBLIC KN_STATUS : int32_t {
   KN_STATUS_NO_LINE_ERRORS = 113,      // a rule needs a class of line errors
   KN_STATUS_NO_POINT_ERRORS = 114,     // or one of point errors
   KN_STATUS_NO_SUCH_RULE = 116,        // an error feature names a rule that is not checked
-  KN_STATUS_RULE_ID = 118,             // two rules have one identifier
+  KN_STATUS_RULE_ID = 118,             // a rule's identifier is taken or not above 0
   KN_STATUS_RANK = 120,                // a class rank is above 63
   KN_STATUS_NULL_CLASS_IMAGE = 121,    // a service hook was given no class image
   KN_STATUS_RULE_TWO_SUBTYPES = 122,   // a rule for one class names two subtypes

@@ -120,7 +120,7 @@ constexpr int32_t KN_NO_ERROR_LIMIT = -1;
 //   KN_STATUS_NO_POINT_ERRORS         of point errors
 //   KN_STATUS_RULE_CLASS              a rule names no class of the graph,
 //   KN_STATUS_RULE_TYPE               no type,
-//   KN_STATUS_RULE_ID                 or an identifier that is taken
+//   KN_STATUS_RULE_ID                 or an identifier that is taken or not above 0
 //   KN_STATUS_RULE_TWO_CLASSES        a rule for a single class names two classes,
 //   KN_STATUS_RULE_TWO_SUBTYPES       or two subtypes
 //   KN_STATUS_POINT_CLASS_RULE        a rule for lines or outlines names a class of points. Any

@@ -2,11 +2,11 @@
 
 #include <chrono>
 #include <cmath>
-#include <ctime>
 #include <numbers>
 #include <thread>
 
 #include "runtime/context.h"
+#include "tests/support/effort.h"
 #include "tests/support/scratch_user.h"
 #include "tests/validate/scene.h"
 
@@ -53,20 +53,17 @@ TEST(Validate, AnErrorFollowsItsFeaturesAndGoesWhenMended) {
 
 // Each pair of areas is an error, and in the middle all errors lie over each other.
 TEST(Validate, NestedAreasTakeTimeForTheirErrorsAlone) {
-  const auto seconds = [](int count) {
+  const auto nest = [](int count) {
     Scene scene;
     for (int i = 0; i < count; ++i) {
       const double at = 40. * i / count;
       scene.add(A, box(at, at, 100 - at, 100 - at));
     }
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
+    const int64_t taken = fine_effort(scene.context, [&] { return scene.validate({rule(3, A)}); });
     EXPECT_EQ(std::ssize(scene[kAreaErrors].features), count * (count - 1) / 2);
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+    return taken;
   };
-  constexpr int kFew = 50;
-  const double few = std::max(seconds(kFew), seconds(kFew));
-  EXPECT_LT(std::min(seconds(2 * kFew), seconds(2 * kFew)), 8 * few);
+  EXPECT_LT(nest(160), 23 * nest(40));
 }
 
 // One of a heap of so many, which all cut each other.
@@ -83,49 +80,46 @@ Shape disc(int i, int count, double moved = 0) {
 
 // Hardly any area of a heap has another one over all of it.
 TEST(Validate, WhatHoldsAnAreaIsSoonToldInAHeap) {
-  const auto seconds = [](int count) {
+  const auto pile = [](int count) {
     Scene scene;
     for (int i = 0; i < count; ++i) {
       scene.add(A, disc(i, count));
       scene.add(B, disc(i, count, 0.4));
     }
     scene.add(A, box(44, 44, 46, 46));
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(scene.validate({rule(7, A, B)}), KN_OK);
+    const int64_t taken =
+        fine_effort(scene.context, [&] { return scene.validate({rule(7, A, B)}); });
     EXPECT_EQ(std::ssize(scene[kAreaErrors].features), count);
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+    return taken;
   };
-  const double few = std::max(seconds(25), seconds(25));
-  EXPECT_LT(std::min(seconds(50), seconds(50)), 12 * few);
+  EXPECT_LT(pile(50), 9 * pile(25));
 }
 
 // All outlines cut each other, and each error has a vertex at every cut along its own.
 TEST(Validate, DiscsOverEachOtherTakeTimeForTheOutlinesOfTheirErrors) {
-  struct Seconds {
+  struct Effort {
     double at_first, all_moved;  // for a word of the errors
   };
   const auto validate = [&](int count) {
     Scene scene;
-    const auto seconds = [&] {
-      const std::clock_t start = std::clock();
-      EXPECT_EQ(scene.validate({rule(3, A)}), KN_OK);
-      const auto taken = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+    const auto for_a_word = [&] {
+      const int64_t taken =
+          fine_effort(scene.context, [&] { return scene.validate({rule(3, A)}); });
       std::size_t words = 0;
       for (const auto& [id, error] : scene[kAreaErrors].features) words += error.shape.size();
-      return taken / static_cast<double>(words);
+      return static_cast<double>(taken) / static_cast<double>(words);
     };
     for (int i = 0; i < count; ++i) scene.add(A, disc(i, count));
-    const double at_first = seconds();
+    const double at_first = for_a_word();
     for (int i = 0; i < count; ++i) scene.move(A, i + 1, disc(i, count, 1 + i % 3 * .1));
     scene.writes();
-    const Seconds taken{at_first, seconds()};
+    const Effort taken{at_first, for_a_word()};
     EXPECT_EQ(scene.writes(), std::string(count * (count + 1) / 2, '*'));
     return taken;
   };
-  const double few = std::min(validate(20).at_first, validate(20).at_first);
-  const Seconds many = validate(50);
-  EXPECT_LT(many.at_first, 2.5 * few);
-  EXPECT_LT(many.all_moved, 4 * few);
+  const Effort few = validate(20), many = validate(50);
+  EXPECT_LT(many.at_first, 1.4 * few.at_first);
+  EXPECT_LT(many.all_moved, 1.4 * few.all_moved);
 }
 
 // As when a new neighbour has drawn the features a few units of the grid aside.
@@ -366,6 +360,8 @@ TEST(Validate, RefusesWhatItCannotCheck) {
        {{3, 1, 1, 1, 1, 2, 0, 0}},
        KN_STATUS_RULE_TWO_SUBTYPES},
       {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {rule(3, 1), rule(3, 1)}, KN_STATUS_RULE_ID},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {{3, 0, 1, 1, 0, 0, 0, 0}}, KN_STATUS_RULE_ID},
+      {{KN_CLASS_AREAS, KN_CLASS_AREA_ERRORS}, {{3, -1, 1, 1, 0, 0, 0, 0}}, KN_STATUS_RULE_ID},
       {{KN_CLASS_POINTS, KN_CLASS_LINE_ERRORS, KN_CLASS_POINT_ERRORS},
        {rule(19, 1)},
        KN_STATUS_POINT_CLASS_RULE},
