@@ -8,6 +8,7 @@
 #include "operations/frame.h"
 #include "operations/two_shapes.h"
 #include "runtime/status.h"
+#include "runtime/thread_role.h"
 
 namespace {
 
@@ -32,7 +33,10 @@ bool surrounds(KN_Graph& graph, KN_Context& context, const int32_t* shape,
   const double width = std::min(rectangle.xmax - rectangle.xmin, rectangle.ymax - rectangle.ymin);
   if (width < kLeastTolerances * graph.params.xy_tolerance) return true;
   bool meet = true;
-  KN_Shapes_Relate_Binrel(graph, context, shape, KN_Search_In(rectangle).get(), meet);
+  const KN_RefusalWatch watch;
+  const KN_Status status =
+      KN_Shapes_Relate_Binrel(graph, context, shape, KN_Search_In(rectangle).get(), meet);
+  if (watch.host_refused()) KN_Check(status);
   return meet;
 }
 

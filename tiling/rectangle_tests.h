@@ -7,7 +7,7 @@
 
 // Whether an area has a point in common with the closed rectangle. May make a run on the context,
 // which must be the calling thread's. A malformed shape is answered as KN_Shape_Read_Layout throws
-// it, curves as KN_STATUS_SHAPE_CURVES.
+// it, curves as KN_STATUS_SHAPE_CURVES, and a host that ends the run with its status.
 KN_Status KN_Shape_Area_Meets_Rectangle(KN_Graph& graph, KN_Context& context, const int32_t* shape,
                                         const KN_Mbr& rectangle, bool& meets);
 

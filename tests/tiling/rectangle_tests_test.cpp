@@ -1,5 +1,7 @@
 #include "tiling/rectangle_tests.h"
 
+#include "runtime/lent_value.h"
+#include "runtime/poll_interval.h"
 #include "tests/writers/writer_fixture.h"
 
 namespace {
@@ -69,6 +71,17 @@ TEST_F(AreaMeetsRectangle, WhereverTheyHaveAPointInCommon) {
               KN_OK);
     EXPECT_EQ(meets, expected) << ring[0].x << ' ' << ring[0].y;
   }
+}
+
+TEST_F(AreaMeetsRectangle, UnlessTheHostEndsTheRun) {
+  constexpr KN_Status kRefusal{7, 77};
+  open_graph();
+  KN_Engine_Register_CB_Interrupt_Call(context, [](auto...) { return kRefusal; });
+  const KN_LentValue<int64_t> always(KN_PollInterval, -1);
+  const auto around = memory_host::write_shape({Geometry::polygon, {box(5, 5, 25, 25)}});
+  bool meets = false;
+  EXPECT_EQ(KN_Shape_Area_Meets_Rectangle(*graph, inside(), around.data(), kRectangle, meets),
+            kRefusal);
 }
 
 }  // namespace
