@@ -170,7 +170,7 @@ void find_skipped_rings(OvFeatureRecord& record) {
   switch (work.params->asked()) {
     case OvAsked::points_in_areas:
       if (record.layer == 2)
-        work.clear_rings = std::make_shared<OvClearRings>(work, 4 * ov_input_clear_distance(work));
+        work.clear_rings = std::make_shared<OvClearRings>(work, ov_input_skip_distance(work));
       break;
     case OvAsked::lines_in_areas:
       find_lone_rings(record);

@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "ovproc/base/coords.h"
+#include "ovproc/base/tolerances.h"
 #include "ovproc/input/class_table.h"
 #include "runtime/channels.h"
 #include "runtime/context.h"
@@ -319,6 +320,14 @@ int32_t ov_input_next_number(OvWorkArea& work) {
   return -(--work.store.serial);
 }
 
+// In cluster tolerances.
+constexpr int32_t kClearReach = 3, kSkipReach = 12;
+static_assert(kSkipReach * kClusterReach > kInfluence);
+
 int64_t ov_input_clear_distance(const OvWorkArea& work) {
-  return 3 * ov_round(work.params->cluster_tolerance + 1);
+  return kClearReach * ov_round(work.params->cluster_tolerance + 1);
+}
+
+int64_t ov_input_skip_distance(const OvWorkArea& work) {
+  return kSkipReach * ov_round(work.params->cluster_tolerance + 1);
 }

@@ -114,6 +114,10 @@ int32_t ov_input_next_number(OvWorkArea& work);
 // How far apart, on the grid, line ends and points must lie to stand clear of the clustering.
 int64_t ov_input_clear_distance(const OvWorkArea& work);
 
+// How far apart, on the grid, features must lie for a run to do without one of them: well beyond
+// kInfluence, within which they may change each other's place.
+int64_t ov_input_skip_distance(const OvWorkArea& work);
+
 // A list of one key that takes nothing from the pools, for what the store copies.
 struct OvKeyList {
   OvClassEntry entry;

@@ -16,7 +16,7 @@ double share_before(const OvPoint& at, const OvPoint& a, const OvPoint& b) {
 }  // namespace
 
 OvLoneRings::OvLoneRings(OvWorkArea& work)
-    : work_(work), margin_(4 * ov_input_clear_distance(work)), index_(work.pools, margin_) {
+    : work_(work), margin_(ov_input_skip_distance(work)), index_(work.pools, margin_) {
   for (OvHalfSegment* half = ov_yskip_first_inside(work); !half->end_mark;
        half = ov_yskip_next(work, half)) {
     if (!half->is_first()) continue;

@@ -5,7 +5,7 @@
 
 OvPlainOverlaps::OvPlainOverlaps(OvWorkArea& work, int32_t layers_named)
     : work_(work),
-      margin_(4 * ov_input_clear_distance(work)),
+      margin_(ov_input_skip_distance(work)),
       layers_named_(static_cast<std::size_t>(layers_named)),
       index_(work.pools, margin_) {}
 
