@@ -40,7 +40,9 @@
 // nothing changes and nothing is added.
 //
 // Near vertices. A vertex of a line or an area within the graph's tolerance of the one before is
-// left out, with its Z, M, identifier and parentage. The ends of each part stay.
+// left out, with its Z, M, identifier and parentage. The ends of each part stay, and so does a
+// vertex in the very place of the one before that has other values. A part that would keep fewer
+// than two vertices, or four in an area, keeps them all.
 //
 // Transformation. A host that has registered Transform_Feature is handed each feature before it is
 // buffered, and each buffer afterwards.

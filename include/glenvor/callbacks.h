@@ -13,7 +13,8 @@
 // Interrupt_Call lets the host stop an operation. It is not asked while features that the host had
 // before are changed, since half of the changes would leave its class without the ground of the
 // others: a stop comes before the first update or deletion, or when all that belong together are
-// stored. New features come one by one, and those of a stopped operation stand beside the old ones.
+// stored. Only among error features may it leave half of them, since the next validation finds the
+// rest. New features come one by one, and those of a stopped operation stand beside the old ones.
 // Any other callback that fails while results are stored does leave half of them. So a host to
 // which that can happen should put each call that changes its classes into a transaction.
 //

@@ -54,6 +54,9 @@
 // Not planar, every result comes from one area alone. So an intersection gives the ground that both
 // classes cover twice: who wants to know the pairs needs PLANAR. Nor has a corner of the other
 // class inside an area a Z then, where planar results take the other area's.
+// Likewise MERGE gives joined ground once for each area in it, and its output grows with the square
+// of what overlaps, where PLANAR gives it once. Under a planar UPDATE what the overlay covers has a
+// row of the replaced area too; the tiled forms give it only the overlay's.
 //
 // Of most areas without Z, M and identifiers, the coordinates alone tell what they have in common
 // in planar intersections and clips. Where two outlines cross at a very small angle, their crossing
@@ -225,6 +228,8 @@ KN_API KN_Status KN_Areas_Split_With_Lines(const KN_Mbr* area, KN_Class* areas, 
 
 // Adds the gaps that the lines close between areas, or by themselves, as new areas without rows,
 // and updates the areas that get new vertices by it. Without a gap nothing is written.
+// A gap is ground that areas and lines enclose and no area covers, as soon as a line lies in it or
+// along its rim: also a hole into which a line only leads.
 // KN_STATUS_NOT_POLYGONS for a class that is not of areas, KN_STATUS_NOT_SPLITTING_LINES for lines
 // that are not KN_CLASS_LINES. All lines are read; none is no failure.
 KN_API KN_Status KN_Areas_Auto_Complete(const KN_Mbr* area, KN_Class* areas, KN_Class* lines);

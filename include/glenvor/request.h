@@ -106,7 +106,8 @@
 enum KN_LAYER_TYPE : int32_t { KN_LAYER_POINTS = 1, KN_LAYER_LINES = 2, KN_LAYER_AREAS = 3 };
 
 // What a layer of a spatial database holds. Without a database, KN_OUTPUT_REGION as the first type
-// says that of the areas of OV_OP_INTEGRATE only the regions are read, not the polygons in them.
+// says that only the regions of the areas are read, not the polygons in them. This counts for
+// integrations, validations and completions, and for overlays and clips that are not planar.
 enum KN_OUTPUT_TYPE : int32_t {
   KN_OUTPUT_POLY = 1,    // of an area result: its polygons
   KN_OUTPUT_ARC = 2,     // of an area result: the chains between its polygons
