@@ -91,7 +91,7 @@ bool add_ring(OvFeatureRecord& record, OvRingValues values) {
   OvWorkArea& work = record.work;
   const OvParamBlock& params = *work.params;
   KN_RecordPool_Count(work.pools);
-  if (work.plain_overlaps && work.plain_overlaps->next_is_skipped()) return false;
+  if (work.plain_overlaps && work.plain_overlaps->skips(record)) return false;
   ov_input_read_vertices(record);
   ov_input_read_part_classes(record);
   if (record.points.empty()) throw OV_RECORD_SHORT;
@@ -109,7 +109,7 @@ bool add_ring(OvFeatureRecord& record, OvRingValues values) {
   if (values.key_at_start || params.markers.per_feature) values.key = key;
   values.weight = ov_input_vertex_weight(record);
   values.rank = ov_input_vertex_rank(record);
-  if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->next_is_lone(needed)) {
+  if (std::vector<int32_t> needed; work.lone_rings && work.lone_rings->skips(record, needed)) {
     add_needed(record, needed, values);
     return false;
   }

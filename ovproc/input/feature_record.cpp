@@ -203,6 +203,7 @@ OvFeatureRecord ov_input_open_layer(OvWorkArea& work, int32_t layer, OvRecordFor
 
 bool ov_input_seek_record(OvFeatureRecord& record, int32_t number) {
   KN_ChannelCache& cache = *ov_context(record.work)->channels.current;
+  record.number = number;
   return KN_Channel_Seek_Record(cache, record.channel, number, record.words) == 1;
 }
 

@@ -12,6 +12,8 @@
 //     ...  // add segments between record.points
 //   });
 
+#include <algorithm>
+#include <compare>
 #include <vector>
 
 #include "ovproc/base/coord_pair.h"
@@ -30,6 +32,8 @@ struct OvFeatureRecord {
   const int32_t channel;  // in the current cache of the run's context, which must have one
   const int32_t layer;    // the number, from 1, that its keys name
   const OvRecordForm form;
+
+  int32_t number = 0;  // of the current record
 
   // The header.
   int32_t feature = 0;  // records of one feature follow each other; 0 while it has no number
@@ -117,6 +121,23 @@ int64_t ov_input_clear_distance(const OvWorkArea& work);
 // How far apart, on the grid, features must lie for a run to do without one of them: well beyond
 // kInfluence, within which they may change each other's place.
 int64_t ov_input_skip_distance(const OvWorkArea& work);
+
+// By this a record is known again when its layer is read a second time.
+struct OvRecordPlace {
+  int32_t layer, number;
+
+  explicit OvRecordPlace(const OvFeatureRecord& record)
+      : layer(record.layer), number(record.number) {}
+  auto operator<=>(const OvRecordPlace&) const = default;
+};
+
+// What was noted of the record, or null; by notes that have a `place` and lie in the order of it.
+template <class Note>
+Note* ov_input_find_note(std::vector<Note>& notes, const OvFeatureRecord& record) {
+  const OvRecordPlace place(record);
+  const auto note = std::ranges::lower_bound(notes, place, {}, &Note::place);
+  return note != notes.end() && note->place == place ? &*note : nullptr;
+}
 
 // A list of one key that takes nothing from the pools, for what the store copies.
 struct OvKeyList {

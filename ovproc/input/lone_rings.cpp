@@ -34,7 +34,8 @@ void OvLoneRings::show(const OvFeatureRecord& record) {
   const bool is_bare = record.attr_items == 0 && record.part_entries == 0;
   const std::vector<OvPoint>& ring = record.points;
   index_.add(ring);
-  rings_.push_back({.area = ov_input_feature_key(record),
+  rings_.push_back({.place = OvRecordPlace(record),
+                    .area = ov_input_feature_key(record),
                     .weight = 2 * ov_input_vertex_weight(record),
                     .rank = ov_input_vertex_rank(record),
                     .is_lone = is_bare && ring.front() == ring.back()});
@@ -169,13 +170,13 @@ bool OvLoneRings::cut(Line& line, const Crossing& crossing) {
   return rest;
 }
 
-bool OvLoneRings::next_is_lone(std::vector<int32_t>& needed) {
-  if (rings_.empty()) return false;
-  Ring& ring = rings_[next_++];
-  needed.swap(ring.needed);
+bool OvLoneRings::skips(const OvFeatureRecord& record, std::vector<int32_t>& needed) {
+  Ring* ring = ov_input_find_note(rings_, record);
+  if (!ring) return false;
+  needed.swap(ring->needed);
   std::ranges::sort(needed);
   needed.erase(std::ranges::unique(needed).begin(), needed.end());
-  return ring.is_lone;
+  return ring->is_lone;
 }
 
 OvClassKey OvLoneRings::area_around(const OvHalfSegment& piece) const {

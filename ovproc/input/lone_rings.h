@@ -14,14 +14,14 @@ class OvLoneRings {
   // Takes the lines that are in the store, and gives their segments numbers.
   explicit OvLoneRings(OvWorkArea& work);
 
-  // The rings are shown one by one, then judged, and then read again in the same order.
+  // The rings are shown one by one, then judged, and then read again.
   void show(const OvFeatureRecord& record);
   void judge();
 
-  // Whether the next ring stands alone, and must not enter the store. Some of its segments may
-  // still be needed there to cut a line: they are told by the numbers of the vertices where they
-  // end, in their order.
-  bool next_is_lone(std::vector<int32_t>& needed);
+  // Whether the record's ring stands alone, and must not enter the store. Some of its segments may
+  // still be needed there to cut a line: they are told, once, by the numbers of the vertices where
+  // they end, in their order.
+  bool skips(const OvFeatureRecord& record, std::vector<int32_t>& needed);
 
   // The area whose lone ring runs around a piece of a line, or 0.
   OvClassKey area_around(const OvHalfSegment& piece) const;
@@ -36,6 +36,7 @@ class OvLoneRings {
     std::size_t crossings = 0;        // the number of the first one
   };
   struct Ring {
+    OvRecordPlace place;
     OvClassKey area;
     double weight;  // of its vertices in the store
     int32_t rank;
@@ -67,5 +68,4 @@ class OvLoneRings {
   OvRingIndex index_;
   std::vector<Crossing> crossings_;  // by line, once judged
   bool is_readable_ = true;          // whatever is not ends the run when it is read again
-  std::size_t next_ = 0;
 };

@@ -20,7 +20,8 @@ void OvPlainOverlaps::show(const OvFeatureRecord& record) {
   const bool is_bare =
       record.attr_items == 0 && record.part_entries == 0 && ring.front() == ring.back();
   index_.add(ring);
-  rings_.push_back({.area = area,
+  rings_.push_back({.place = OvRecordPlace(record),
+                    .area = area,
                     .is_bare = is_bare,
                     .is_firm = is_bare && !is_next_part && ov_twice_ground(ring) > 0});
 }
@@ -52,8 +53,9 @@ void OvPlainOverlaps::judge() {
   covers_ = {};
 }
 
-bool OvPlainOverlaps::next_is_skipped() {
-  return rings_[next_++].is_skipped;
+bool OvPlainOverlaps::skips(const OvFeatureRecord& record) {
+  const Ring* ring = ov_input_find_note(rings_, record);
+  return ring && ring->is_skipped;
 }
 
 // ---- Which outlines stand in each other's way

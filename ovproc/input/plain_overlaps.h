@@ -24,7 +24,7 @@ class OvPlainOverlaps {
 
   // The rings of both layers are shown one by one, and asked whether the search pays: it does where
   // most areas of a layer stand alone. A part of the rings can tell, too. Then they are judged, and
-  // read again in the same order.
+  // read again.
   void show(const OvFeatureRecord& record);
   bool pays();
   void judge();
@@ -32,8 +32,8 @@ class OvPlainOverlaps {
   // Nothing is skipped then.
   bool gave_up() const { return !is_readable_ || !index_.looks.are_left(); }
 
-  // Whether the next ring must not enter the store.
-  bool next_is_skipped();
+  // Whether the record's ring must not enter the store.
+  bool skips(const OvFeatureRecord& record);
 
   // All that a skipped area has in common with others, from south to north by the tops: so a run
   // numbers its polygons too. An outline runs clockwise from its top, which it repeats at the end.
@@ -46,6 +46,7 @@ class OvPlainOverlaps {
   // A bare one gives nothing of its own to vertices of others. A firm one is all of its area and
   // stands alone in its layer, and nothing in it can vanish.
   struct Ring {
+    OvRecordPlace place;
     OvClassKey area;
     bool is_bare, is_firm;
     bool is_skipped = true;
@@ -87,7 +88,6 @@ class OvPlainOverlaps {
   std::vector<Polygon> polygons_;
   KN_ArrayRoom outlines_;    // theirs
   bool is_readable_ = true;  // whatever is not ends the run when it is read again
-  std::size_t next_ = 0;
 
   // Of the pair at hand.
   std::vector<Crossing> crossings_;     // as they follow each other on the first ring
