@@ -36,8 +36,7 @@ void draw_circles(KN_BufferOperation& op, KN_ClassImage& points, const KN_Buffer
                   const KN_BufferWriting& writing, const KN_BufferSink& sink) {
   const auto request = KN_New_Request(op.context);
   KN_Request_Setup(*request, KN_Setup::Buffer_Points_Raw, {.images = {&points}});
-  if (const int32_t status = Ovproc_Buffer_Points(request->control, values))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Buffer_Points(request->control, values));
   KN_Write_Buffer_Outlines(*KN_New_Writer(*request, points), op.target, writing,
                            KN_Write_Context_Methods(op.context), sink);
 }

@@ -31,7 +31,7 @@ constexpr SingleRun kDissolve{KN_FTYPE_AREA, KN_Setup::Buffer_Dissolve, write_on
 constexpr SingleRun kCopy{KN_FTYPE_LINE, KN_Setup::Copy_Lines,
                           KN_Write_Lines_Overlay_Areas_SinglePart};
 
-using Processor = std::function<int32_t(const OverlayControlData& request)>;
+using Processor = std::function<KN_Status(const OverlayControlData& request)>;
 
 // The options are checked after the classes.
 KN_Status run(const SingleRun& single, const KN_Mbr* area, KN_Class* input, KN_Class* output,
@@ -52,8 +52,7 @@ KN_Status run(const SingleRun& single, const KN_Mbr* area, KN_Class* input, KN_C
     const auto request = KN_New_Request(context);
     KN_Request_Setup(*request, single.setup, {.images = {image.get()}});
     request->control.CrackRetryMode = OV_RETRY_WITH_TOLERANCE;  // nobody would divide the lines
-    if (const int32_t status = process(request->control))
-      throw KN_Status{KN_KIND_PROCESSOR, status};
+    KN_Check(process(request->control));
     KN_Request_Load_Refs(*request, KN_Refs::All);
     single.write(*KN_New_Writer(*request, *image), *output);
     KN_Progress_Steps_Completed(context, 1);

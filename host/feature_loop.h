@@ -21,8 +21,8 @@ bool KN_For_Features_While(KN_Context& context, void* iterator, Use&& use) {
       KN_Check(KN_Feature_Free(&context, std::exchange(feature, nullptr)));
     }
   } catch (...) {
-    if (feature) KN_Feature_Free(&context, feature);
-    KN_Area_Delete_Feature_Iterator(&context, iterator);
+    if (feature) KN_Ignore(KN_Feature_Free(&context, feature));
+    KN_Ignore(KN_Area_Delete_Feature_Iterator(&context, iterator));
     throw;
   }
   KN_Check(KN_Area_Delete_Feature_Iterator(&context, iterator));

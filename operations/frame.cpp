@@ -31,9 +31,9 @@ bool can_close(KN_OpenRecord record) {
 void close_classes(const KN_ClosedClasses& closed) {
   for (KN_Class* const& cls : closed.classes) {
     const bool repeated = std::find(closed.classes, &cls, cls) != &cls;
-    if (!repeated && can_close(cls)) KN_Class_Close(cls);
+    if (!repeated && can_close(cls)) KN_Ignore(KN_Class_Close(cls));
   }
-  if (can_close(closed.all_of)) KN_Graph_CloseAllClasses(closed.all_of);
+  if (can_close(closed.all_of)) KN_Ignore(KN_Graph_CloseAllClasses(closed.all_of));
 }
 
 // Null when the calling thread's operation has it already.
@@ -142,7 +142,7 @@ KN_LentRank::KN_LentRank(KN_Graph& graph, KN_Class& cls, uint32_t rank) : graph_
 
 KN_LentRank::~KN_LentRank() {
   uint32_t lent;
-  KN_Graph_Swap_Class_Rank(graph_, cls_, old_, lent);
+  KN_Ignore(KN_Graph_Swap_Class_Rank(graph_, cls_, old_, lent));
 }
 
 KN_SearchArea KN_Search_In(const KN_Mbr& area) {

@@ -33,7 +33,7 @@ KN_Status generate(const Generator& generator, const KN_Mbr* area, KN_Class* are
 
     const auto request = KN_New_Request(context);
     KN_Request_Setup(*request, generator.setup, {.images = {image.get()}});
-    if (const int32_t status = draw(request->control)) throw KN_Status{KN_KIND_PROCESSOR, status};
+    KN_Check(draw(request->control));
     KN_Request_Load_Refs(*request, KN_Refs::All);
     generator.write(*KN_New_Writer(*request, *image), *output);
     KN_Progress_Steps_Completed(context, 1);

@@ -90,12 +90,11 @@ void KN_ClassImage_PreIntegrate_Point_Groups(KN_ClassImage& image,
 
   KN_OverlayRequest request(image.context);
   request.control.ProgressImage = &image;
-  const int32_t status = ov_run_guarded(request.control, 0, [&](OvWorkArea& work) {
+  KN_Check(ov_run_guarded(request.control, 0, [&](OvWorkArea& work) {
     work.params->request = request.control;
     ov_start_pools(work);
     work.frame.mapping = KN_ClassImage_Model(image);
     ov_coord_set_valid_ranges(work.frame);
     take_repeats_out(work, table, groups, image.graph->params);
-  });
-  if (status) throw KN_Status{KN_KIND_PROCESSOR, status};
+  }));
 }

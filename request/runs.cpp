@@ -6,10 +6,6 @@
 
 namespace {
 
-KN_Status status_of(int32_t code) {
-  return code ? KN_Status{KN_KIND_PROCESSOR, code} : KN_OK;
-}
-
 using enum OvRelateCode;
 constexpr OvRelateCode kRefused{};
 
@@ -70,7 +66,7 @@ KN_Status KN_Request_Run(const KN_OverlayRequest& request) {
 
 KN_Status KN_Request_Run_Track(const KN_OverlayRequest& request, int32_t track) {
   try {
-    return status_of(Ovproc_Run_Track(request.control, track));
+    return Ovproc_Run_Track(request.control, track);
   } catch (const KN_Status& thrown) {
     return thrown;
   }
@@ -80,12 +76,12 @@ KN_Status KN_Request_Run_Validate_Step(const KN_OverlayRequest& request, const c
   constexpr char kRule[] =
       "-----------------------------------------------------------------------";
   if (KN_Log_Enabled()) KN_Log_Print_Both("\n%s\n%s\n%s\n\n", kRule, name, kRule);
-  return status_of(Ovproc_Run(request.control));
+  return Ovproc_Run(request.control);
 }
 
 KN_Status KN_Request_Run_Relate(const KN_OverlayRequest& request, KN_Pairing pairing,
                                 KN_OPTION relation) {
   const OvRelateCode code = code_of(pairing, relation);
   if (code == kRefused) throw KN_STATUS_RELATION_OPTION;
-  return status_of(Ovproc_Run_Relate(request.control, code));
+  return Ovproc_Run_Relate(request.control, code);
 }

@@ -61,7 +61,7 @@ KN_ChannelCache KN_ChannelCache_View(KN_ChannelCache& viewed);
 
 // Makes the cache of a slot (1 to 5) and makes it current. -1 when the slot is taken or there is no
 // memory.
-int32_t KN_ChannelCache_Create(KN_Context& context, int32_t slot);
+[[nodiscard]] int32_t KN_ChannelCache_Create(KN_Context& context, int32_t slot);
 void KN_ChannelCache_Destroy(KN_Context& context, int32_t slot);
 void KN_ChannelCache_Select(KN_Context& context, int32_t slot);
 int32_t KN_ChannelCache_First_Free_Slot(const KN_Context& context);  // or -1
@@ -73,7 +73,7 @@ inline int32_t KN_ChannelCache_Next_Name(KN_ChannelCache& cache) {
 }
 
 // The number of the channel of that name, which is made when there is none; -1 on failure.
-int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name);
+[[nodiscard]] int32_t KN_Channel_Open(KN_ChannelCache& cache, const char* name);
 
 // Forgets the records of a channel that is needed no more, and closes its spill file.
 void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel);
@@ -81,23 +81,27 @@ void KN_Channel_Discard(KN_ChannelCache& cache, int32_t channel);
 // Makes a record current for writing: a new one, or an old one of the same length. Throws
 // KN_STATUS_NO_TEMPORARY_FOLDER or KN_STATUS_NO_TEMPORARY_NAME when a spill file is needed and
 // cannot be made.
-int32_t KN_Channel_Begin_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
-                                int32_t words);
-int32_t KN_Channel_Write(KN_ChannelCache& cache, int32_t offset, int32_t words, const void* source);
+[[nodiscard]] int32_t KN_Channel_Begin_Record(KN_ChannelCache& cache, int32_t channel,
+                                              int64_t record, int32_t words);
+[[nodiscard]] int32_t KN_Channel_Write(KN_ChannelCache& cache, int32_t offset, int32_t words,
+                                       const void* source);
 
 // Makes one record stand for another; reading either gives the same words.
-int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,
-                                int64_t source_record, int32_t alias_channel, int64_t alias_record);
+[[nodiscard]] int32_t KN_Channel_Alias_Record(KN_ChannelCache& cache, int32_t source_channel,
+                                              int64_t source_record, int32_t alias_channel,
+                                              int64_t alias_record);
 
 // Makes a record current for reading and gives its length; -1 past the last record.
-int32_t KN_Channel_Seek_Record(KN_Context& context, int32_t channel, int64_t record,
-                               int32_t& words);
-int32_t KN_Channel_Read(KN_Context& context, int32_t offset, int32_t words, void* destination);
+[[nodiscard]] int32_t KN_Channel_Seek_Record(KN_Context& context, int32_t channel, int64_t record,
+                                             int32_t& words);
+[[nodiscard]] int32_t KN_Channel_Read(KN_Context& context, int32_t offset, int32_t words,
+                                      void* destination);
 
 // The same on a named cache.
-int32_t KN_Channel_Seek_Record(KN_ChannelCache& cache, int32_t channel, int64_t record,
-                               int32_t& words);
-int32_t KN_Channel_Read(KN_ChannelCache& cache, int32_t offset, int32_t words, void* destination);
+[[nodiscard]] int32_t KN_Channel_Seek_Record(KN_ChannelCache& cache, int32_t channel,
+                                             int64_t record, int32_t& words);
+[[nodiscard]] int32_t KN_Channel_Read(KN_ChannelCache& cache, int32_t offset, int32_t words,
+                                      void* destination);
 
 int32_t KN_Channel_Status_To_Code(int32_t result);
 

@@ -19,6 +19,12 @@ KN_Status with_context(void* context, Change&& change) {
   });
 }
 
+// For calls without an answer.
+template <class Change>
+void with_context_if_any(void* context, Change&& change) {
+  KN_Ignore(with_context(context, change));
+}
+
 // Those of M values and identifiers.
 constexpr std::initializer_list<int32_t> kMethodsWithoutMeans = {
     KN_ADJUST_MAXIMUM, KN_ADJUST_SOURCE, KN_ADJUST_NONE,
@@ -62,7 +68,7 @@ KN_Graph* KN_Context_Add_Graph(KN_Context& context) {
 }
 
 void KN_Context_Set_Precision(void* context, KN_OPTION precision) {
-  with_context(context, [=](KN_Context& c) { c.settings.precision = precision; });
+  with_context_if_any(context, [=](KN_Context& c) { c.settings.precision = precision; });
 }
 
 KN_Status KN_Context_Set_ClusterPointTypePreference(void* context, KN_OPTION preference) {
@@ -70,25 +76,26 @@ KN_Status KN_Context_Set_ClusterPointTypePreference(void* context, KN_OPTION pre
 }
 
 void KN_Context_Set_ContextMbr(void* context, const KN_Mbr* extent) {
-  if (extent) with_context(context, [=](KN_Context& c) { c.settings.params.extent = *extent; });
+  if (extent)
+    with_context_if_any(context, [=](KN_Context& c) { c.settings.params.extent = *extent; });
 }
 
 void KN_Context_Set_Params(void* context, const KN_ContextParams* params) {
   if (!params) return;
-  with_context(context, [=](KN_Context& c) {
+  with_context_if_any(context, [=](KN_Context& c) {
     c.settings.params = *params;
     *std::rbegin(c.settings.params.text) = '\0';
   });
 }
 
 void KN_Context_Get_Params(void* context, KN_ContextParams* params) {
-  if (params) with_context(context, [=](KN_Context& c) { *params = c.settings.params; });
+  if (params) with_context_if_any(context, [=](KN_Context& c) { *params = c.settings.params; });
 }
 
 void KN_Context_Get_Process_Stats(void* context, KN_ProcessStats** stats) {
   if (!stats) return;
   *stats = nullptr;
-  with_context(context, [=](KN_Context& c) {
+  with_context_if_any(context, [=](KN_Context& c) {
     c.stats = {c.progress.steps_total,    c.progress.steps_done,    c.counts.features_loaded,
                c.counts.features_updated, c.counts.features_added,  c.counts.features_deleted,
                c.counts.processed,        c.counts.segment_estimate};
@@ -97,7 +104,7 @@ void KN_Context_Get_Process_Stats(void* context, KN_ProcessStats** stats) {
 }
 
 void KN_Context_Set_FastFunctionStartup(void* context) {
-  with_context(context, [](KN_Context& c) { c.settings.fast_start = true; });
+  with_context_if_any(context, [](KN_Context& c) { c.settings.fast_start = true; });
 }
 
 KN_Status KN_Context_Set_Z_AdjustmentMethod(void* context, int32_t method) {
@@ -118,7 +125,7 @@ KN_Status KN_Context_Set_PID_AdjustmentMethod(void* context, int32_t method) {
 }
 
 void KN_Context_Set_ForceValidateRegionUpdate(void* context, bool force) {
-  with_context(context, [=](KN_Context& c) { c.settings.force_region_update = force; });
+  with_context_if_any(context, [=](KN_Context& c) { c.settings.force_region_update = force; });
 }
 
 KN_GEOMETRY_STATUS KN_Context_Get_GeometryStatus(void*) {

@@ -33,3 +33,6 @@ KN_Status KN_Guarded(Body&& body, int32_t allocation_code = KN_STATUS_OUT_OF_MEM
 inline void KN_Check(KN_Status status) {
   if (!status.ok()) throw status;
 }
+
+// For what is released after a failure, or at an end that nothing can change any more.
+inline void KN_Ignore(KN_Status) {}

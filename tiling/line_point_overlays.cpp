@@ -32,8 +32,8 @@ bool done_in_batches(const KN_TiledCall& call, Batches&& run) {
     if (watch.host_refused() || result.reached_host) throw result.status;
     return false;
   }
-  KN_Class_Close(call.input);
-  KN_Class_Close(call.overlay);
+  KN_Ignore(KN_Class_Close(call.input));
+  KN_Ignore(KN_Class_Close(call.overlay));
   return true;
 }
 

@@ -37,8 +37,7 @@ void run_and_write(const KN_SeamDissolve& dissolve, KN_OverlayRequest& request, 
   if (dissolve.kind == KN_FTYPE_LINE)
     KN_TileOutputStore_Lend(*dissolve.seam.seam_stores[dissolve.store - 1], request);
   auto groups = static_cast<int32_t>(request.seam_group_count);
-  if (const int32_t status = Ovproc_Dissolve_Tile_Seams(request.control, track, groups))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Dissolve_Tile_Seams(request.control, track, groups));
   request.seam_group_count = groups;
   const auto writer =
       KN_New_Writer(request, *request.control.ProgressImage, track ? &dissolve.seam : nullptr);

@@ -113,11 +113,9 @@ void KN_Tracks_Run(int32_t count, KN_TrackReport report,
   parallel_invoke(count, [&](int32_t task) {
     const KN_RoleChange track(KN_ThisThread.on_track, true);
     const KN_RefusalWatch watch;
-    const auto run = [&] {
-      body(task + 1);
-      return KN_OK;
-    };
-    slots[task] = report == KN_TrackReport::Tiles ? KN_Guarded(run) : KN_Run_Operation(run);
+    const auto run = [&] { body(task + 1); };
+    const auto answer = [&] { return run(), KN_OK; };
+    slots[task] = report == KN_TrackReport::Tiles ? KN_Guarded(answer) : KN_Run_Operation(run);
     refused[task] = watch.host_refused();
   });
   KN_ThisThread.refusals += std::ranges::count(refused, true);

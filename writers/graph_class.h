@@ -1,6 +1,7 @@
 #pragma once
 
 #include "glenvor/host_data.h"
+#include "runtime/status.h"
 
 // The one class of a graph that is open while an operation goes through several. It is closed when
 // the next one is opened and, whatever happens, at the end.
@@ -8,7 +9,7 @@ class KN_GraphClass {
  public:
   explicit KN_GraphClass(KN_Graph& graph) : graph_(graph) {}
   ~KN_GraphClass() {
-    if (cls_) KN_Class_Close(cls_);
+    if (cls_) KN_Ignore(KN_Class_Close(cls_));
   }
   KN_GraphClass(const KN_GraphClass&) = delete;
   KN_GraphClass& operator=(const KN_GraphClass&) = delete;

@@ -69,8 +69,7 @@ KN_BufferRun run_over(KN_BufferOperation& op, KN_ClassImage& lines) {
     return KN_Run_Setup(KN_Setup::Buffer_Lines_OneSided, {.images = {&lines}});
   KN_BufferRun request = KN_New_Request(op.context);
   KN_Request_Setup(*request, KN_Setup::Copy_Lines, {.images = {&lines}});
-  if (const int32_t status = Ovproc_Copy_Lines(request->control))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Copy_Lines(request->control));
   return request;
 }
 

@@ -120,7 +120,7 @@ class Run {
 
 // The runs whose labels become sources are those of the buffer operations, which have a tolerance.
 template <class Body>
-int32_t run(const OverlayControlData& request, Labels labels, Body body) {
+KN_Status run(const OverlayControlData& request, Labels labels, Body body) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     Ovproc_Load_Control(&request, *work.params);
     const auto [channel, header] = [&] {
@@ -242,7 +242,7 @@ OvBufferLine piece_of(const OvBufferLine& line, const OvBufferStretch& stretch) 
 
 }  // namespace
 
-int32_t Ovproc_Copy_Lines(const OverlayControlData& request) {
+KN_Status Ovproc_Copy_Lines(const OverlayControlData& request) {
   return run(request, Labels::dropped, [](Run& run) {
     run.each_record([&](int32_t n) {
       const OvBufferLine line{run.read().points};
@@ -255,8 +255,8 @@ int32_t Ovproc_Copy_Lines(const OverlayControlData& request) {
   });
 }
 
-int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
-                          OvBufferEnd end, double chord_height) {
+KN_Status Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
+                            OvBufferEnd end, double chord_height) {
   return run(request, Labels::dropped, [&](Run& run) {
     if (!(distance > 0)) throw OV_BUFFER_DISTANCE;
     run.each_record([&](int32_t n) {
@@ -267,7 +267,7 @@ int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, Ov
   });
 }
 
-int32_t Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values) {
+KN_Status Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values) {
   return run(request, Labels::become_sources, [&](Run& run) {
     run.each_record([&](int32_t n) {
       run.require_single_heights();
@@ -281,9 +281,9 @@ int32_t Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferV
   });
 }
 
-int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
-                            const OvBufferStretch& stretch, bool last_zone, OvBufferSide needed,
-                            std::vector<OvCoord>* vertices) {
+KN_Status Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
+                              const OvBufferStretch& stretch, bool last_zone, OvBufferSide needed,
+                              std::vector<OvCoord>* vertices) {
   return run(request, Labels::become_sources, [&](Run& run) {
     const bool is_only_ring = !run.seek(kFirstRecord + 1);
     run.go_to(stretch);
@@ -308,13 +308,13 @@ int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferVa
   });
 }
 
-int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
-                            OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
-                            OvBufferLineResult& result) {
+KN_Status Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
+                              OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
+                              OvBufferLineResult& result) {
   OvBufferStyle style = style_of(values);
   style.side = side;
   bool crossed_edge = false;
-  const int32_t status = run(request, Labels::become_sources, [&](Run& run) {
+  const KN_Status status = run(request, Labels::become_sources, [&](Run& run) {
     run.go_to(stretch);
     if (request.IdToXYHook)
       request.IdToXYHook(run.work.params, OV_HOOK_OPERATION, run.record.feature, &style.distance,
@@ -331,6 +331,6 @@ int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferVa
     crossed_edge = draw(run, line, style, !request.SkipDelooping);
     run.write(line, 1, run.record.feature);
   });
-  if (!status) result = {style.caps, style.distance, crossed_edge};
+  if (status.ok()) result = {style.caps, style.distance, crossed_edge};
   return status;
 }

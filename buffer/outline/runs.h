@@ -2,7 +2,7 @@
 
 // The runs that draw outlines. They read the one table of a request's first layer, from the channel
 // cache in which its image has it, and write line records with their references into the current
-// cache, which may be another. Nothing is cracked or clustered. Each answers 0 or a status.
+// cache, which may be another. Nothing is cracked or clustered.
 //
 // While the request's context has a globe they draw on that, without values and labels. They then
 // pass over repeated vertices, and may also answer one of the OV_GEODESIC statuses (cutter.h,
@@ -24,25 +24,25 @@ struct OvBufferStretch {
 };
 
 // Every record as a line on the grid, without repeated vertices and without values.
-int32_t Ovproc_Copy_Lines(const OverlayControlData& request);
+KN_Status Ovproc_Copy_Lines(const OverlayControlData& request);
 
 // An outline of every record, with its loops and without values. OV_BUFFER_DISTANCE unless the
 // distance is above 0, OV_BUFFER_SEGMENT for a repeated vertex.
-int32_t Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
-                          OvBufferEnd end, double chord_height);
+KN_Status Ovproc_Buffer_Raw(const OverlayControlData& request, double distance, OvBufferSide side,
+                            OvBufferEnd end, double chord_height);
 
 // A circle around every point; none for a distance that is not above 0. OV_BUFFER_HEIGHTS for a
 // record with several Z at one place.
-int32_t Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values);
+KN_Status Ovproc_Buffer_Points(const OverlayControlData& request, const KN_BufferValues& values);
 
 // The full outline of a stretch of a ring at the distance, whatever its sign; none for 0. A long
 // one is delooped unless the request says SkipDelooping. In the last zone its arcs get labels.
 // OV_NO_SUCH_RECORD for none, OV_BUFFER_HEIGHTS as above. `vertices`, if given, takes those of the
 // stretch. On a globe the outline may fall short of the distance on the side that is not `needed`.
-int32_t Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
-                            const OvBufferStretch& stretch, bool last_zone,
-                            OvBufferSide needed = OvBufferSide::full,
-                            std::vector<OvCoord>* vertices = nullptr);
+KN_Status Ovproc_Buffer_Areas(const OverlayControlData& request, const KN_BufferValues& values,
+                              const OvBufferStretch& stretch, bool last_zone,
+                              OvBufferSide needed = OvBufferSide::full,
+                              std::vector<OvCoord>* vertices = nullptr);
 
 // What a run has decided for a line.
 struct OvBufferLineResult {
@@ -54,9 +54,9 @@ struct OvBufferLineResult {
 // The outline of a stretch of a line, delooped unless the request says SkipDelooping. The two
 // values that the image keeps for the feature replace distance and chord height. There is none for
 // a distance that is not above 0. The result is stored on success.
-int32_t Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
-                            OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
-                            OvBufferLineResult& result);
+KN_Status Ovproc_Buffer_Lines(const OverlayControlData& request, const KN_BufferValues& values,
+                              OvBufferSide side, OvBufferEnd end, const OvBufferStretch& stretch,
+                              OvBufferLineResult& result);
 
 constexpr OvBufferSide ov_buffer_side(KN_OPTION side) {
   return side == KN_OPTION_SIDE_LEFT    ? OvBufferSide::left

@@ -132,7 +132,7 @@ class Recovery {
     if (on_track_)
       KN_Log_Print(KN_Log_Stream_If_Enabled(), "Status %d/%d\n", status_.kind, status_.code);
     else
-      KN_Operation_Failed(status_, {});
+      KN_Ignore(KN_Operation_Failed(status_, {}));
   }
 
   void log_retry(const Retry& retry) const {

@@ -61,10 +61,8 @@ KN_LineOutline KN_Buffer_Draw_Line_Stretch(const KN_BufferOperation& op,
   const KN_StretchRun run(op, line, KN_Setup::Buffer_Lines_Raw, how.no_clean);
   run.request->control.SharedPointTable = how.ends;
   OvBufferLineResult result;
-  if (const int32_t status =
-          Ovproc_Buffer_Lines(run.request->control, how.values, ov_buffer_side(op.options.side),
-                              ov_buffer_end(op.options.end), stretch, result))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Buffer_Lines(run.request->control, how.values, ov_buffer_side(op.options.side),
+                               ov_buffer_end(op.options.end), stretch, result));
 
   const auto writer = KN_New_Writer(*run.request, *line);
   const KN_ResultHeader header =
@@ -88,8 +86,7 @@ bool KN_Overlay_Check_Single_Input(KN_ClassImage& image) {
   const auto request = KN_New_Request(*image.context);
   KN_Request_Setup(*request, KN_Setup::Test_Line_Self, {.images = {&image}});
   bool meets = false;
-  if (const int32_t status = Ovproc_Test_Line_Self_Intersect(request->control, meets))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Test_Line_Self_Intersect(request->control, meets));
   return meets;
 }
 

@@ -128,9 +128,8 @@ void KN_Buffer_Draw_Area_Stretch(const KN_BufferOperation& op, const KN_AreaOutl
                                  const KN_BufferSink& sink, bool host_numbers,
                                  std::vector<OvCoord>* vertices) {
   const KN_StretchRun run(op, feature, KN_Setup::Buffer_Areas_Raw, how.no_clean);
-  if (const int32_t status = Ovproc_Buffer_Areas(run.request->control, how.values, stretch,
-                                                 how.zone.last, needed_side(op, how), vertices))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Buffer_Areas(run.request->control, how.values, stretch, how.zone.last,
+                               needed_side(op, how), vertices));
   KN_Write_Buffer_Outlines(*KN_New_Writer(*run.request, *feature), op.target,
                            {.if_empty = KN_STATUS_RESULT_RECORD, .host_numbers = host_numbers},
                            KN_Write_Context_Methods(run.context), sink);

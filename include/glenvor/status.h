@@ -7,6 +7,10 @@
 #define KN_PUBLIC __attribute__((visibility("default")))
 #define KN_API extern "C" KN_PUBLIC
 
+#ifdef GLENVOR_ENGINE
+struct [[nodiscard]] KN_Status;  // a host may pass over a status, the engine may not
+#endif
+
 // The outcome of a call. Code 0 is success whatever the kind. Kind 2 carries a KN_STATUS, kind 3 an
 // OvprocStatEnum; where a comment names one of these, it means both code and kind. A status that a
 // host callback returned comes back unchanged, unless the overlay processor made the call in the

@@ -52,8 +52,8 @@ int32_t stored_segments(OvWorkArea& work) {
 
 }  // namespace
 
-int32_t Ovproc_Test_Features_Coincide(const OverlayControlData& request, int32_t a, int32_t b,
-                                      bool& coincide) {
+KN_Status Ovproc_Test_Features_Coincide(const OverlayControlData& request, int32_t a, int32_t b,
+                                        bool& coincide) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     const int32_t channel = prepare(work, request);
     const OvAttrList* of_a = ov_input_read_line_record(work, channel, a + 1, 0, 0);
@@ -67,7 +67,7 @@ int32_t Ovproc_Test_Features_Coincide(const OverlayControlData& request, int32_t
   });
 }
 
-int32_t Ovproc_Test_Line_Self_Intersect(const OverlayControlData& request, bool& meets) {
+KN_Status Ovproc_Test_Line_Self_Intersect(const OverlayControlData& request, bool& meets) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     prepare(work, request);
     const int32_t frame_segments = work.store.sequence;

@@ -7,8 +7,5 @@ KN_Status KN_OVPROC_Overlay(OverlayControlData* request) {
   request->ClipToTileLayer = 0;
   request->StoreBaselineHook = KN_EngineState_Store_Memory_Baseline;
   request->LoadBaselineHook = KN_EngineState_Load_Memory_Baseline;
-  return KN_Guarded([=] {
-    const int32_t status = Ovproc_Run(*request);
-    return status ? KN_Status{KN_KIND_PROCESSOR, status} : KN_OK;
-  });
+  return KN_Guarded([=] { return Ovproc_Run(*request); });
 }

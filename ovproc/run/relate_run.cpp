@@ -42,7 +42,7 @@ void print_end(OvWorkArea& work) {
 
 }  // namespace
 
-int32_t Ovproc_Run_Relate(const OverlayControlData& request, OvRelateCode code) {
+KN_Status Ovproc_Run_Relate(const OverlayControlData& request, OvRelateCode code) {
   print_start(request);
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     OvParamBlock& params = *work.params;

@@ -7,4 +7,4 @@
 #include "glenvor/request.h"
 #include "ovproc/base/relation_codes.h"
 
-int32_t Ovproc_Run_Relate(const OverlayControlData& request, OvRelateCode code);
+KN_Status Ovproc_Run_Relate(const OverlayControlData& request, OvRelateCode code);

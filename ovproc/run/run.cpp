@@ -293,9 +293,9 @@ void print_start(const OvWorkArea& work) {
   KN_Log_Section(work.log, "START OVERLAY PROCESSOR");
 }
 
-int32_t run_request(const OverlayControlData& request, int32_t track) {
+KN_Status run_request(const OverlayControlData& request, int32_t track) {
   bool is_empty = false;
-  const int32_t status = ov_run_guarded(request, track, [&](OvWorkArea& work) {
+  const KN_Status status = ov_run_guarded(request, track, [&](OvWorkArea& work) {
     Run run{work, *work.params, track};
     if (track && request.LogSwitch && KN_Log_Enabled()) print_start(work);
     Ovproc_Load_Control(&request, run.params);
@@ -311,15 +311,15 @@ int32_t run_request(const OverlayControlData& request, int32_t track) {
     timed(run, "overlay", process);
     is_empty = run.params.dissolve_mode == kGroupEmpty;
   });
-  return status == 0 && is_empty ? OV_GROUP_EMPTY : status;
+  return status.ok() && is_empty ? KN_Status{KN_KIND_PROCESSOR, OV_GROUP_EMPTY} : status;
 }
 
 }  // namespace
 
-int32_t Ovproc_Run(const OverlayControlData& request) {
+KN_Status Ovproc_Run(const OverlayControlData& request) {
   return run_request(request, 0);
 }
 
-int32_t Ovproc_Run_Track(const OverlayControlData& request, int32_t track) {
+KN_Status Ovproc_Run_Track(const OverlayControlData& request, int32_t track) {
   return run_request(request, track);
 }

@@ -44,14 +44,14 @@ struct RunningClock {
 
 }  // namespace
 
-int32_t ov_run_guarded(const OverlayControlData& request, int32_t track, const OvRunBody& body) {
+KN_Status ov_run_guarded(const OverlayControlData& request, int32_t track, const OvRunBody& body) {
   KN_RunEnd end{};
   try {
     run_owned(track, body);
-    return 0;
+    return KN_OK;
   } catch (const OvprocStatEnum failure) {
     if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "Status %d\n", failure);
-    return failure;
+    return {KN_KIND_PROCESSOR, failure};
   } catch (const KN_RunEnd& thrown) {
     end = thrown;
   }

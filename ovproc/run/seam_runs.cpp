@@ -310,8 +310,8 @@ const SeamKind& kind_of(const OverlayControlData& request) {
 
 }  // namespace
 
-int32_t Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t track,
-                                   int32_t& groups) {
+KN_Status Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t track,
+                                     int32_t& groups) {
   return ov_run_guarded(request, track, [&](OvWorkArea& work) {
     if (!track && request.LogSwitch && KN_Log_Enabled()) {
       KN_Log_Print_Both("\n");

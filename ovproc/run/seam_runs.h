@@ -13,8 +13,8 @@
 // An area that is too large for one record is written piece by piece: the records of the file get
 // new keys above LargestSeamGroup, which then stand out of order, and `groups` grows.
 //
-// 0, or a status: OV_SEAM_FILE_OPEN, OV_SEAM_FILE_READ and OV_SEAM_FILE_WRITE when the file cannot
-// be opened, read or rewritten, OV_OUTPUT_SPLIT for a single piece that is too large, and those of
-// the phases.
-int32_t Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t track,
-                                   int32_t& groups);
+// Answers OV_SEAM_FILE_OPEN, OV_SEAM_FILE_READ and OV_SEAM_FILE_WRITE when the file cannot be
+// opened, read or rewritten, OV_OUTPUT_SPLIT for a single piece that is too large, and those of the
+// phases.
+KN_Status Ovproc_Dissolve_Tile_Seams(const OverlayControlData& request, int32_t track,
+                                     int32_t& groups);

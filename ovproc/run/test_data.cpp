@@ -106,8 +106,8 @@ void TestData::write_point(int32_t number) {
 using Sinks = void (*)(OvWorkArea&);
 
 template <class WriteFeature>
-int32_t generate(const OverlayControlData& request, int32_t features, Sinks open, Sinks close,
-                 WriteFeature write) {
+KN_Status generate(const OverlayControlData& request, int32_t features, Sinks open, Sinks close,
+                   WriteFeature write) {
   return ov_run_guarded(request, 0, [&](OvWorkArea& work) {
     Ovproc_Load_Control(&request, *work.params);
     TestData data(work);
@@ -120,13 +120,13 @@ int32_t generate(const OverlayControlData& request, int32_t features, Sinks open
 
 }  // namespace
 
-int32_t Ovproc_Generate_Lines(const OverlayControlData& request, int32_t lines,
-                              int32_t most_vertices) {
+KN_Status Ovproc_Generate_Lines(const OverlayControlData& request, int32_t lines,
+                                int32_t most_vertices) {
   return generate(request, lines, ov_output_open_lines, ov_output_close_lines,
                   [=](TestData& data, int32_t number) { data.write_line(number, most_vertices); });
 }
 
-int32_t Ovproc_Generate_Points(const OverlayControlData& request, int32_t points) {
+KN_Status Ovproc_Generate_Points(const OverlayControlData& request, int32_t points) {
   return generate(request, points, ov_output_open_points, ov_output_close_points,
                   [](TestData& data, int32_t number) { data.write_point(number); });
 }

@@ -7,6 +7,6 @@
 #include "glenvor/request.h"
 
 // Winding lines of at least 11 and at most about `most_vertices` vertices.
-int32_t Ovproc_Generate_Lines(const OverlayControlData& request, int32_t lines,
-                              int32_t most_vertices);
-int32_t Ovproc_Generate_Points(const OverlayControlData& request, int32_t points);
+KN_Status Ovproc_Generate_Lines(const OverlayControlData& request, int32_t lines,
+                                int32_t most_vertices);
+KN_Status Ovproc_Generate_Points(const OverlayControlData& request, int32_t points);

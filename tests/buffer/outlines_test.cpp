@@ -168,7 +168,7 @@ TEST_F(OutlinesTest, AStretchHasTheHeightsAndSourcesOfItsOwnVertices) {
   OvBufferLineResult result;
   ASSERT_EQ(Ovproc_Buffer_Lines(request->control, {2, 1}, OvBufferSide::left, OvBufferEnd::flat,
                                 {2, 3, 2}, result),
-            0);
+            KN_OK);
   KN_Write_Buffer_Outlines(*KN_New_Writer(*request, *image), {output, true, false}, {},
                            KN_METHODS_FROM_SOURCE,
                            [&](KN_Feature& line) { KN_Class_Add_Feature(&output, &line); });

@@ -86,7 +86,7 @@ class OverlayTest : public ReaderTest {
   }
   int32_t overlay(int32_t code, const char* selection) {
     prepare(code, selection);
-    return Ovproc_Run(request);
+    return Ovproc_Run(request).code;
   }
 
   // Of a channel of the last run, by its suffix.

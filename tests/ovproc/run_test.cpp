@@ -187,7 +187,7 @@ TEST_F(RunDriver, DissolvesLevelByLevel) {
   const auto dissolve = [&](const char* selection, const std::string& root) {
     std::strcpy(request.CodeFile, selection);
     std::strcpy(request.OutputRoot, root.c_str());
-    return Ovproc_Run(request);
+    return Ovproc_Run(request).code;
   };
   for (int32_t level = 1; level <= 4; ++level) {
     request.ProcessorOption = level;
@@ -295,7 +295,7 @@ TEST_F(RunDriver, OverfullCellsEndTheRunWhereAsked) {
     listen();
     request.CrackRetryMode = retry_mode;
     prepare(5, "");
-    EXPECT_EQ(track ? Ovproc_Run_Track(request, track) : Ovproc_Run(request), status);
+    EXPECT_EQ((track ? Ovproc_Run_Track(request, track) : Ovproc_Run(request)).code, status);
     EXPECT_EQ(outcome.tolerance, tolerance);
   }
 }
@@ -349,7 +349,7 @@ TEST_F(RunDriver, EndsWhenTheHostRefuses) {
   const auto thrown = [&] {
     prepare(8, "{SEL 1; SEL 2; OR}");
     try {
-      return KN_Status{0, Ovproc_Run(request)};
+      return Ovproc_Run(request);
     } catch (const KN_Status& status) {
       return status;
     }
@@ -363,7 +363,7 @@ TEST_F(RunDriver, EndsWhenTheHostRefuses) {
   outcome = {.refuse_call = 2};
   EXPECT_EQ(thrown(), (KN_Status{2, 77}));
   outcome = {};
-  EXPECT_EQ(thrown(), (KN_Status{0, 0}));
+  EXPECT_EQ(thrown(), KN_OK);
 }
 
 // Routes and coverages through an exchange that only says yes.
@@ -458,7 +458,7 @@ TEST_F(LoggedRun, ShowsItsPhases) {
   EXPECT_NE(log.find("  Normal End\n\n__END"), std::string::npos);
 
   prepare(8, "{SEL 1}");
-  ASSERT_EQ(Ovproc_Run_Track(request, 1), 0);
+  ASSERT_EQ(Ovproc_Run_Track(request, 1), KN_OK);
   std::swap(expected[0], expected[1]);
   const std::string track_log = read("OvprocLogFile1");
   EXPECT_EQ(titles(track_log), expected);
@@ -507,7 +507,7 @@ TEST_F(RunDriver, RefusesWhatItCannotDo) {
     EXPECT_EQ(overlay(code, "{SEL 1}"), OV_OUTPUT_TYPE) << code;  // they have nothing for files
   prepare(OV_OP_OVERLAY, "{SEL 1}");
   std::strcpy(request.OutputRoot, "no such folder/run");
-  EXPECT_EQ(Ovproc_Run(request), OV_SHAPEFILE_OPEN);
+  EXPECT_EQ(Ovproc_Run(request).code, OV_SHAPEFILE_OPEN);
   request.PolygonShapeOutput = 0;
   EXPECT_EQ(overlay(17, "{AND}"), OV_CODE_FILE);
   std::strcpy(request.InputFile[0], "missing.reg");

@@ -14,7 +14,7 @@ class TestData : public OverlayTest {
 TEST_F(TestData, FillsTheExtentAlikeEachTime) {
   add_layer(OvKind::area, {{square(100, 200, 1000)}});
   prepare(58, "");
-  ASSERT_EQ(Ovproc_Generate_Lines(request, 50, 100), 0);
+  ASSERT_EQ(Ovproc_Generate_Lines(request, 50, 100), KN_OK);
   const auto lines = features(".rte");
   ASSERT_EQ(lines.size(), 50u);
   std::size_t longest = 0;
@@ -29,11 +29,11 @@ TEST_F(TestData, FillsTheExtentAlikeEachTime) {
   EXPECT_GT(longest, 80u);
   EXPECT_EQ(records(".arf").back(), (Words{50, 1, 50}));
   prepare(58, "");
-  ASSERT_EQ(Ovproc_Generate_Lines(request, 50, 100), 0);
+  ASSERT_EQ(Ovproc_Generate_Lines(request, 50, 100), KN_OK);
   EXPECT_EQ(features(".rte"), lines);
 
   prepare(61, "");
-  ASSERT_EQ(Ovproc_Generate_Points(request, 200), 0);
+  ASSERT_EQ(Ovproc_Generate_Points(request, 200), KN_OK);
   const auto points = features(".pnt");
   ASSERT_EQ(points.size(), 200u);
   for (const Feature& point : points) EXPECT_TRUE(lies_inside(point.at(0).at(0)));
@@ -43,13 +43,13 @@ TEST_F(TestData, FillsTheExtentAlikeEachTime) {
 TEST_F(TestData, TakesAnyExtentAndCount) {
   add_layer(OvKind::area, {{square(300, 300, 0)}});
   prepare(58, "");
-  ASSERT_EQ(Ovproc_Generate_Lines(request, 1, 0), 0);
+  ASSERT_EQ(Ovproc_Generate_Lines(request, 1, 0), KN_OK);
   EXPECT_EQ(features(".rte"), std::vector<Feature>{{Ring(11, {300, 300})}});
   prepare(58, "");
-  EXPECT_EQ(Ovproc_Generate_Lines(request, 0, 100), 0);
+  EXPECT_EQ(Ovproc_Generate_Lines(request, 0, 100), KN_OK);
   EXPECT_TRUE(features(".rte").empty());
   std::strcpy(request.InputFile[0], "missing.reg");
-  EXPECT_EQ(Ovproc_Generate_Points(request, 1), OV_CHANNEL_RECORD);
+  EXPECT_EQ(Ovproc_Generate_Points(request, 1), (KN_Status{3, OV_CHANNEL_RECORD}));
 }
 
 }  // namespace

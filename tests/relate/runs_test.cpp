@@ -32,7 +32,7 @@ struct Layers {
 
   // Code, a, b and count of each record.
   Tuples run(OvRelateCode code) {
-    EXPECT_EQ(Ovproc_Run_Relate(request.control, code), 0);
+    EXPECT_EQ(Ovproc_Run_Relate(request.control, code), KN_OK);
     Tuples records;
     KN_Request_Read_Relations(request, [&](const OvBinRelRecord& r) {
       records.push_back({r.code, int32_t(r.a), int32_t(r.b), r.extra});

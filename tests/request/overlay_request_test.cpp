@@ -149,7 +149,7 @@ class RunRequestTest : public RequestTest {
   std::vector<std::vector<int32_t>> overlay(KN_OPTION type) {
     for (KN_ClassImage* finished : {&image, &second}) KN_ClassImage_Finish_Tables(*finished);
     KN_Request_Setup(request, KN_Setup::Areas_Overlay_Planar, {{&image, &second}, type});
-    EXPECT_EQ(Ovproc_Run(request.control), 0);
+    EXPECT_EQ(Ovproc_Run(request.control), KN_OK);
     KN_Request_Load_Refs(request, KN_Refs::Overlay, type);
     KN_Request_Index_Polygon_Refs(request);
     std::vector<std::vector<int32_t>> groups(1);

@@ -212,7 +212,7 @@ TEST_F(LineTests, ALineMeetsItself) {
     const auto request = KN_New_Request(inside());
     KN_Request_Setup(*request, KN_Setup::Test_Line_Self, {.images = {seam.get()}});
     bool meets = !c.meets;
-    EXPECT_EQ(Ovproc_Test_Line_Self_Intersect(request->control, meets), 0);
+    EXPECT_EQ(Ovproc_Test_Line_Self_Intersect(request->control, meets), KN_OK);
     EXPECT_EQ(meets, c.meets) << c.what;
   }
 }

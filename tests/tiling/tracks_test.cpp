@@ -260,7 +260,7 @@ void overlay_on_tracks(int32_t tracks) {
       const auto request = KN_New_Request(own);
       KN_Request_Setup(*request, KN_Setup::Areas_Overlay_Planar,
                        {.images = {image.get(), image.get()}, .option = KN_OPTION_UNION});
-      KN_Check({KN_KIND_PROCESSOR, Ovproc_Run_Track(request->control, track)});
+      KN_Check(Ovproc_Run_Track(request->control, track));
       KN_Request_Load_Refs(*request, KN_Refs::Overlay, KN_OPTION_UNION);
       KN_Write_Areas_Overlay_Planar_SinglePart(*KN_New_Writer(*request, *image, image.get()),
                                                *writers_class);

@@ -108,7 +108,7 @@ class WriterTest : public HostSession {
     KN_ClassImage_Finish_Tables(*images[image]);
   }
 
-  void run() { ASSERT_EQ(Ovproc_Run(request->control), 0); }
+  void run() { ASSERT_EQ(Ovproc_Run(request->control), KN_OK); }
 
   Drawings drawings(const Class& cls) {
     Drawings drawn;

@@ -17,8 +17,7 @@ bool coincides(KN_Setup setup, KN_FTYPE kind, const KN_Feature& feature, KN_Clas
   if (!request) throw KN_STATUS_NO_REQUEST_MEMORY;
   KN_Request_Setup(*request, setup, {.images = {&image}});
   bool answer = false;
-  if (const int32_t status = Ovproc_Test_Features_Coincide(request->control, error, added, answer))
-    throw KN_Status{KN_KIND_PROCESSOR, status};
+  KN_Check(Ovproc_Test_Features_Coincide(request->control, error, added, answer));
   return answer;
 }
 

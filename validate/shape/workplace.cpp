@@ -74,7 +74,7 @@ void KN_Shape_Hand_Out(KN_Context& context, const KN_SimplifiedShape& result, in
   try {
     *parentage = listed_copy(context.parentage_blocks, result.parentage, kParentageSite);
   } catch (...) {
-    KN_Shape_Free(&context, &shape, nullptr);
+    KN_Ignore(KN_Shape_Free(&context, &shape, nullptr));
     throw;
   }
 }
