@@ -249,7 +249,10 @@ KN_TileRun describe_run(const Call& call, KN_ClassImage& seam,
   const Driver& driver = call.driver;
   const auto adjust = [&](OverlayControlData& control) {
     control.GraphKindFlag = call.keeps_uprights;
-    if (!driver.with_areas()) {
+    // The set-ups confine the other overlays of lines with areas to their tile.
+    const bool is_line_union = driver.input == KN_FTYPE_LINE && call.options.planar() &&
+                               call.options.type == KN_OPTION_UNION;
+    if (!driver.with_areas() || is_line_union) {
       control.TileLayer = kTileLayer;
       control.ClipToTileLayer = OV_CLIP_WITH_CUTTING;
     }

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <array>
-#include <ctime>
 #include <random>
 #include <set>
 #include <sstream>
 
 #include "tests/support/dense_data.h"
+#include "tests/support/effort.h"
 #include "tests/support/host_session.h"
 #include "tests/support/measures.h"
 #include "tests/support/slope.h"
@@ -182,10 +182,12 @@ class TiledElements : public HostSession {
     return status;
   }
 
-  double seconds(const Call& call) {
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(run(call), KN_OK);
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  // How much more the call costs than one without tiles.
+  double share_of_untiled(Call call) {
+    const int64_t tiled = fine_effort(context, [&] { return run(call); });
+    call.tracks = kUntiled;
+    const int64_t whole = fine_effort(context, [&] { return run(call); });
+    return static_cast<double>(tiled) / static_cast<double>(whole);
   }
 
   Measures measured(const Call& call) {
@@ -361,8 +363,7 @@ TEST_F(TiledElements, PointsInManyAreasTakeNoLongerThanInOneRun) {
     add_area(box(90 - reach, 90 - reach, 90 + reach, 90 + reach));
     add(points, Geometry::point, {{{90 + 0.003 * i, 89}}});
   }
-  const double whole = seconds({kPointsAreas, KN_OPTION_ERASE, kPlanar, kSingle, kUntiled});
-  EXPECT_LT(seconds({kPointsAreas, KN_OPTION_ERASE, kPlanar, kSingle}), 6 * whole);
+  EXPECT_LT(share_of_untiled({kPointsAreas, KN_OPTION_ERASE, kPlanar, kSingle}), 1.5);
 }
 
 // ---- Lines of many parts that spread over the extent, as a class of roads has them
@@ -376,14 +377,48 @@ TEST_F(TiledElements, PartsFarAwayCostATileNothing) {
   }
   add(lines, Geometry::polyline, parts);
   add(others, Geometry::polyline, across);
-  const Call tiled{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kInSequence, 4};
-  const Call whole{kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti, kUntiled};
-  EXPECT_LT(seconds(tiled), 25 * seconds(whole));  // there are 64 tiles
+  add_area(box(10, 10, 190, 190));
+  for (const auto& [form, type] : {std::pair(kLinesLines, KN_OPTION_INTERSECTION),
+                                   {kLinesAreas, KN_OPTION_UNION},
+                                   {kLinesAreas, kIdentity}})
+    EXPECT_LT(share_of_untiled({form, type, kPlanar, kMulti, kInSequence, 4}), 30) << form;
 
   // Nor do they fill its memory.
   inside().memory.allocation_limit = 5.5;
   ASSERT_EQ(run({kLinesLines, KN_OPTION_INTERSECTION, kPlanar, kMulti}, open_class(tiles)), KN_OK);
   EXPECT_LE(tiles.features.size(), 16u);
+}
+
+// Parts all run north or east, so that no stretch is run both ways.
+TEST_F(TiledElementsThreads, LinesOfManyPartsEqualTheUntiledOverlay) {
+  use_heights();
+  for (const uint32_t seed : dense::seeds(3)) {
+    std::mt19937 random(seed);
+    const auto place = [&] { return 12.5 * static_cast<double>(1 + random() % 14); };
+    lines.features.clear();
+    areas.features.clear();
+    for (int i = 0; i < 4; ++i) {
+      const Vertex corner{place(), place()};
+      add_area(box(corner.x, corner.y, 187.5 + 2.5 * i, corner.y + 12.5));
+      std::vector<Part> parts(40);
+      for (Part& part : parts) {
+        const double step = std::array{0.5, 2.5, 12.5, 50.0}[random() % 4];
+        Vertex at{place(), place()};
+        for (int k = 0; k < 4 && at.x < 200 && at.y < 200; ++k) {
+          part.push_back({at.x, at.y, at.x + 2 * at.y});
+          const uint32_t way = random() % 3;
+          if (way != 0) at.x += step;
+          if (way != 1) at.y += step;
+        }
+      }
+      std::erase_if(parts, [](const Part& part) { return part.size() < 2; });
+      add(lines, Geometry::polyline, parts);
+    }
+    for (const int32_t tracks : {kInSequence, 4})
+      for (const KN_OPTION parts : {kSingle, kMulti})
+        EXPECT_TRUE(equals_untiled({kLinesAreas, KN_OPTION_UNION, kPlanar, parts, tracks, 4}))
+            << seed;
+  }
 }
 
 // Where one part cuts another, the rest of that moves a little, and ends in another place on a
