@@ -141,6 +141,7 @@ void write_into(OvParamBlock& params, const std::string& coverage) {
                       OV_COVERAGE_FILE);
   params.output_root[coverage.copy(params.output_root, coverage.size())] = 0;
   params.code = OV_OP_SELECT;
+  params.asked = OvAsked::everything;
   params.markers = {};
   params.feature_one_layers = 0;
   params.outputs = {};

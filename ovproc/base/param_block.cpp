@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <string>
+#include <span>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "glenvor/validate.h"
 #include "ovproc/base/work_area.h"
@@ -87,6 +88,30 @@ bool copy_request(const OverlayControlData* source, OvParamBlock& params) {
   params.grid_refined = request.UFGridOverload != 0;
   params.log_run = request.LogSwitch != 0;
   return true;
+}
+
+// --- The selection ---
+
+// Its statements, none where a file holds them. What is wrong with a text is said when it is
+// loaded.
+using Selection = std::vector<OvStatement>;
+
+Selection compile(const char* selection) {
+  if (!ov_selection_is_text(selection)) return {};
+  Selection program(kStatements);
+  try {
+    OvSelectionParser parser(program.data());
+    parser.parse(selection);
+    parser.finish();
+  } catch (const OvprocStatEnum) {
+    return {};
+  }
+  program.erase(std::ranges::find(program, OV_END, &OvStatement::operation), program.end());
+  return program;
+}
+
+bool dissolves(const Selection& selection, OvOperation how) {
+  return std::ranges::count(selection, how, &OvStatement::operation) > 0;
 }
 
 // --- The working operation code ---
@@ -232,7 +257,7 @@ void take_meaning(OvParamBlock& params, const CodeMeaning& meaning) {
     if (marker) params.markers.*marker = true;
 }
 
-void normalise_code(OvParamBlock& params, const LayerTypes& types) {
+void normalise_code(OvParamBlock& params, const LayerTypes& types, const Selection& selection) {
   const OverlayControlData& request = params.request;
   OvMarkers& markers = params.markers;
   params.code = OvOpCode{request.OperationCode};
@@ -254,8 +279,8 @@ void normalise_code(OvParamBlock& params, const LayerTypes& types) {
         });
   }
   if (request.OperationCode == OV_OP_DISSOLVE_GROUP) {
-    if (std::strstr(params.selection, "XDL")) params.dissolve_mode = kGroupTallied;
-    if (std::strstr(params.selection, "IDL")) params.dissolve_mode = kGroupUnited;
+    if (dissolves(selection, OV_XDL)) params.dissolve_mode = kGroupTallied;
+    if (dissolves(selection, OV_IDL)) params.dissolve_mode = kGroupUnited;
   }
   if (params.merge_repel_switch) markers.extra_merge_repel = true;
 }
@@ -390,29 +415,22 @@ void choose_outputs(OvParamBlock& params) {
 
 // --- What is asked ---
 
-// The words of a selection without the blanks and signs between them. A file's name has none.
-std::string words_of(std::string_view selection) {
-  std::string words;
-  if (selection.find('{') != selection.npos)
-    std::ranges::copy_if(selection, std::back_inserter(words),
-                         [](char c) { return c > ' ' && c != '{' && c != '}' && c != ';'; });
-  return words;
+OvAsked asked_of_lines_and_areas(const Selection& selection) {
+  const bool is_known = !selection.empty();
+  return is_known && !dissolves(selection, OV_IDL) && !dissolves(selection, OV_XDL)
+             ? OvAsked::lines_in_areas
+             : OvAsked::everything;
 }
 
-OvAsked asked_of_lines_and_areas(const OvParamBlock& params) {
-  const std::string words = words_of(params.selection);
-  const bool dissolves = words.find("DL") != words.npos;
-  return words.empty() || dissolves ? OvAsked::everything : OvAsked::lines_in_areas;
-}
-
-OvAsked asked_of_areas(const OvParamBlock& params) {
+OvAsked asked_of_areas(const OvParamBlock& params, const Selection& selection) {
   const bool is_in_pieces = params.merge_repel_switch || params.request.TileBoundaryRefs;
   if (!params.outputs.only_channels() || params.rings_wanted || params.pre_overlay || is_in_pieces)
     return OvAsked::everything;
-  const std::string words = words_of(params.selection);
-  return words == "SEL1SEL2AND"       ? OvAsked::common_ground
-         : words == "SEL1SEL2ANDIDL2" ? OvAsked::clipped_areas
-                                      : OvAsked::everything;
+  constexpr OvStatement kOfBoth[] = {
+      {OV_SEL, 1}, {OV_SEL, 2}, {OV_AND}, {OV_IDL, 0, ov_layer_bit(2)}};
+  if (std::ranges::equal(selection, kOfBoth)) return OvAsked::clipped_areas;
+  return std::ranges::equal(selection, std::span(kOfBoth).first(3)) ? OvAsked::common_ground
+                                                                    : OvAsked::everything;
 }
 
 // Gaps are told only where lines close them.
@@ -429,23 +447,27 @@ bool asks_for_borders(const OvParamBlock& params) {
          !out.par;
 }
 
-}  // namespace
-
-OvAsked OvParamBlock::asked() const {
-  if (asks_for_borders(*this)) return OvAsked::borders;
-  const OvKind first = layers[0].type;
-  if (layers[1].type != OvKind::area) return OvAsked::everything;
-  if (first == OvKind::point && (overlays_points_with_areas() || code_is(OV_OP_RELATE)))
+OvAsked what_is_asked(const OvParamBlock& params, const Selection& selection) {
+  if (asks_for_borders(params)) return OvAsked::borders;
+  const OvKind first = params.layers[0].type;
+  if (params.layers[1].type != OvKind::area) return OvAsked::everything;
+  if (first == OvKind::point &&
+      (params.overlays_points_with_areas() || params.code_is(OV_OP_RELATE)))
     return OvAsked::points_in_areas;
 
   // Other requests that run as an overlay want more.
-  const bool overlays = code_is(OV_OP_OVERLAY) && (request.OperationCode == OV_OP_OVERLAY ||
-                                                   request.OperationCode == OV_OP_CLIP_LINES);
-  if (!overlays || layer_count != 2 || tiled_run || request.RelationSet) return OvAsked::everything;
-  return first == OvKind::line   ? asked_of_lines_and_areas(*this)
-         : first == OvKind::area ? asked_of_areas(*this)
+  const OverlayControlData& request = params.request;
+  const bool overlays =
+      params.code_is(OV_OP_OVERLAY) &&
+      (request.OperationCode == OV_OP_OVERLAY || request.OperationCode == OV_OP_CLIP_LINES);
+  if (!overlays || params.layer_count != 2 || params.tiled_run || request.RelationSet)
+    return OvAsked::everything;
+  return first == OvKind::line   ? asked_of_lines_and_areas(selection)
+         : first == OvKind::area ? asked_of_areas(params, selection)
                                  : OvAsked::everything;
 }
+
+}  // namespace
 
 int32_t OvParamBlock::frame_layer() const {
   const int32_t layer = request.TileLayer ? request.TileLayer : kTileLayer;
@@ -457,13 +479,15 @@ void Ovproc_Load_Control(const OverlayControlData* request, OvParamBlock& params
   if (!copy_request(request, params)) throw OV_REQUEST_LAYERS;
   const LayerTypes types = layer_types(params);
   params.highest_layer_type = types.highest;
-  normalise_code(params, types);
+  const Selection selection = compile(params.selection);
+  normalise_code(params, types, selection);
   if (params.code_is(OV_OP_LABEL_COVERAGE)) check_label_transfer(params);
   choose_results(params, types);
   params.result_kinds = params.point_result + params.line_result + params.area_result;
   params.current = current_result(params);
   look_at_sources(params);
   choose_outputs(params);
+  params.asked = what_is_asked(params, selection);
 }
 
 void Ovproc_Print_Control(const OvWorkArea& work) {

@@ -1,8 +1,8 @@
 #pragma once
 
 // What one processor run works from: a checked copy of its request, and what follows from it.
-// Ovproc_Load_Control fills the block once at the start of the run; the comments name the few
-// fields that later phases write. It is zero before loading.
+// Ovproc_Load_Control fills the block at the start of the run. What later phases write stands apart
+// from what is fixed. It is zero before loading.
 
 #include <concepts>
 #include <cstdint>
@@ -112,9 +112,49 @@ enum class OvAsked {
 };
 
 struct OvParamBlock {
+  // ---- Fixed once the request is loaded. A run inside the run changes a copy.
+
   // A copy with all texts terminated and all counts in range. Hooks, hook data and the switches
   // that no phase changes are read here.
   OverlayControlData request;
+
+  OvAsked asked;
+  bool point_result, line_result, area_result;
+  int32_t result_kinds;  // how many of the three
+  OvKind highest_layer_type;
+
+  bool single_area_coverage;
+  bool rings_needed, rings_wanted;
+  bool merge_repel_switch, tiled_run;
+  bool pre_overlay;
+  bool input_is_planar;
+  bool keeps_upright_lines;  // several heights at one place make a line
+  bool keeps_mapping;        // of the run before
+  bool unnumbered_line_ends;
+  bool halves_limit;  // of its allocations
+  int32_t point_preference;
+  bool log_run;  // log lines need this and KN_Log_Enabled
+  char base_root[256];
+
+  // ---- Written again by the phases that are named
+
+  // The working code: several codes of requests run as one, and differ by their markers. Coverages
+  // write their lines under another code, with other outputs.
+  OvOpCode code;
+  template <std::same_as<OvOpCode>... Codes>
+  constexpr bool code_is(Codes... codes) const {
+    return ((code == codes) || ...);
+  }
+  OvOutputs outputs;
+  OvMarkers markers;      // at the start of relates
+  int32_t dissolve_mode;  // 0, or an OvDissolveMode; kGroupEmpty by the input stage
+  bool grid_refined;      // by the crack pass, where segments crowd
+  char selection[256];    // the expression, or its file's name; in tiles by the classification
+
+  OvKind current;         // the result kind being written, several while none is
+  char output_root[256];  // with "_p", "_l" or "_a" when a run writes several kinds
+
+  // ---- Completed by the input stage
 
   int32_t layer_count;
   OvLayer layers[kMaxLayers];
@@ -128,39 +168,6 @@ struct OvParamBlock {
   double cluster_tolerance;
   double z_tolerance, z_tolerance_grid;
 
-  // The working code: several codes of requests run as one, and differ by their markers.
-  OvOpCode code;
-  template <std::same_as<OvOpCode>... Codes>
-  constexpr bool code_is(Codes... codes) const {
-    return ((code == codes) || ...);
-  }
-  OvMarkers markers;
-  int32_t dissolve_mode;  // 0, or an OvDissolveMode
-
-  OvKind current;  // the result kind being written, several while none is
-  bool point_result, line_result, area_result;
-  int32_t result_kinds;  // how many of the three
-  OvKind highest_layer_type;
-
-  OvOutputs outputs;
-  bool single_area_coverage;
-  bool rings_needed, rings_wanted;
-  bool merge_repel_switch, tiled_run;
-  bool pre_overlay;
-  bool input_is_planar;
-  bool keeps_upright_lines;  // several heights at one place make a line
-  bool keeps_mapping;        // of the run before
-  bool unnumbered_line_ends;
-  bool halves_limit;  // of its allocations
-  int32_t point_preference;
-  bool grid_refined;
-  bool log_run;  // log lines need this and KN_Log_Enabled
-
-  char selection[256];    // selection expression, or the name of its code file
-  char output_root[256];  // with "_p", "_l" or "_a" when a run writes several kinds
-  char base_root[256];
-
-  // By the input stage.
   bool no_features;  // nor segments: the driver only opens and closes the sinks
   int32_t precision_kind;
   OvBox extent;  // union of the layers
@@ -172,8 +179,6 @@ struct OvParamBlock {
 
   // The layer with the rectangle of a tile, which confines the run; 0 where there is none.
   int32_t frame_layer() const;
-
-  OvAsked asked() const;
 
   // Whether the segments have to be made planar. Upright lines bring stubs that no earlier run has
   // cracked.

@@ -11,6 +11,7 @@
 #include "ovproc/base/param_block.h"
 #include "ovproc/base/phases.h"
 #include "ovproc/base/segment_store.h"
+#include "ovproc/base/selection.h"
 #include "ovproc/base/uniform_grid.h"
 #include "runtime/buffer_counts.h"
 #include "runtime/coord_conversion.h"
@@ -74,14 +75,6 @@ struct OvRunSettings {
   OvUniformGrid grid{};
   OvLabels labels;
 };
-
-// One statement of a compiled selection expression.
-struct OvStatement {
-  int32_t operation;
-  int32_t layer;
-  uint32_t idl_mask, xdl_mask;
-};
-constexpr int32_t kStatements = 200;  // with the end marker
 
 class OvClearRings;
 class OvLoneRings;

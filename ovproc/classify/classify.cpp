@@ -36,7 +36,7 @@ void classify_points_with_lines(OvWorkArea& work) {
 
 void classify_areas(OvWorkArea& work) {
   const OvParamBlock& params = *work.params;
-  if (params.asked() == OvAsked::borders)
+  if (params.asked == OvAsked::borders)
     return params.checks_faces() ? ov_classify_areas_validated(work)
                                  : ov_classify_area_borders(work);
   if (params.markers.covered_once) return ov_classify_area_borders(work);

@@ -1,25 +1,9 @@
 #pragma once
 
-// The selection expression of a run: a small postfix program over its layers, such as
-// "{SEL 1; SEL 2; OR}". The request gives it as text or names a file that holds it. Loaded, it
-// stands in the work area and can be evaluated without further checks.
-//
-//   SEL n           whether the place belongs to layer n
-//   AND, OR, NOT    combine what stands before them
-//   IDL n m ... A   dissolves segments of these layers (A: of all) that lie inside the selection
-//   XDL n m ... A   dissolves those that bound it
+// The run's selection (ovproc/base/selection.h). The request gives it as text or names a file that
+// holds it. Loaded, it stands in the work area and can be evaluated without further checks.
 
 #include "ovproc/base/work_area.h"
-
-enum OvOperation : int32_t {
-  OV_SEL = 1,
-  OV_AND = 2,
-  OV_OR = 3,
-  OV_NOT = 4,
-  OV_IDL = 5,
-  OV_XDL = 6,
-  OV_END = -1,
-};
 
 // How many values a program may hold at once.
 constexpr int32_t kSelectionValues = 100;

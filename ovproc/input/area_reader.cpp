@@ -143,7 +143,7 @@ bool show_both_layers(OvWorkArea& work, OvPlainOverlaps& overlaps, int64_t most_
 // A part of each layer tells whether the search pays. Small layers are that part.
 void find_plain_overlaps(OvWorkArea& work) {
   constexpr int64_t kSample = 20'000;
-  const int32_t layers_named = work.params->asked() == OvAsked::clipped_areas ? 1 : 2;
+  const int32_t layers_named = work.params->asked == OvAsked::clipped_areas ? 1 : 2;
   auto overlaps = std::make_shared<OvPlainOverlaps>(work, layers_named);
   const bool has_seen_all = show_both_layers(work, *overlaps, kSample);
   if (!overlaps->pays()) return;
@@ -167,7 +167,7 @@ void find_lone_rings(OvFeatureRecord& record) {
 // Looks for outlines that the store does not need, before a layer is read.
 void find_skipped_rings(OvFeatureRecord& record) {
   OvWorkArea& work = record.work;
-  switch (work.params->asked()) {
+  switch (work.params->asked) {
     case OvAsked::points_in_areas:
       if (record.layer == 2)
         work.clear_rings = std::make_shared<OvClearRings>(work, ov_input_skip_distance(work));

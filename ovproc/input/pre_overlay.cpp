@@ -25,6 +25,7 @@ void set_up_parameters(OvParamBlock& params) {
   params.outputs.cx = true;  // opens no file in this pass; its rows make the window
   params.markers = {};
   params.code = OV_OP_SELECT;
+  params.asked = OvAsked::everything;
   params.point_result = params.line_result = false;
   params.area_result = true;
   params.result_kinds = 1;

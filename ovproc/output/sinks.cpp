@@ -51,7 +51,7 @@ OvSinkPlan make_plan(const OvParamBlock& params, OvKind kind) {
   const bool tile_borders = params.request.TileBoundaryRefs != 0;
   const bool regions = params.code_is(OV_OP_UNITE) || params.dissolve_mode == kGroupUnited;
   const bool checks_sources = arcs_as_lines || params.code_is(OV_OP_AUTO_COMPLETE);
-  const bool borders_alone = params.asked() == OvAsked::borders;
+  const bool borders_alone = params.asked == OvAsked::borders;
   return {
       .point_shapefile = out.point_shapefile,
       .line_shapefile = out.line_shapefile,

@@ -104,7 +104,7 @@ void start_kind(Run& run, OvKind kind, void (*open_sinks)(OvWorkArea&)) {
 
 void structure(Run& run) {
   ov_structure_run(run.work, ov_output_node_references);
-  if (run.params.asked() == OvAsked::borders) ov_classify_merged_borders(run.work);
+  if (run.params.asked == OvAsked::borders) ov_classify_merged_borders(run.work);
   if (run.params.reports_nesting()) ov_structure_report_polygon_pairs(run.work);
   report_step(run);
 }

@@ -125,7 +125,7 @@ class Phase {
   // Every face lies right of some segment. Where areas and errors are built from their borders, a
   // segment keeps on each side only what ends there.
   void check_faces() {
-    const bool borders_alone = work_.params->asked() == OvAsked::borders;
+    const bool borders_alone = work_.params->asked == OvAsked::borders;
     if (!borders_alone && at_segments_.empty()) return;
     ov_each_class_record(work_, ov_walk_selected, [&](OvClassRecord& classes) {
       OvClassList right = errors_of_face(classes.right, borders_alone ? &classes.left : nullptr);

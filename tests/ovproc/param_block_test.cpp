@@ -196,10 +196,10 @@ TEST(LoadControl, SaysWhatIsAsked) {
     SCOPED_TRACE(c.types + c.selection);
     const auto request = make_request(c.code, c.types);
     std::strcpy(request->CodeFile, c.selection);
-    EXPECT_EQ(Loaded(request.get())->asked(), c.asked);
+    EXPECT_EQ(Loaded(request.get())->asked, c.asked);
     if (!c.wants_more) continue;
     (*request).*c.wants_more = 1;
-    EXPECT_EQ(Loaded(request.get())->asked(), OvAsked::everything);
+    EXPECT_EQ(Loaded(request.get())->asked, OvAsked::everything);
   }
 }
 
