@@ -109,6 +109,10 @@ void KN_Interrupt_Poll(const KN_Context& context, const KN_Graph* graph) {
   if (KN_Poll_Is_Due()) KN_Check(KN_Interrupt_Ask(context, graph));
 }
 
+void KN_Interrupt_Allow(KN_Context& context) {
+  context.progress.changes_host = false;
+}
+
 KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {
   return KN_Interrupt_Ask(*image.context, image.graph);
 }

@@ -33,9 +33,14 @@ void KN_Progress_Report_Final_Step(FILE* log, const KN_ClassImage& image, int32_
                                    int32_t total);
 
 // Lets the host stop the operation: at once, or only when it is time to ask (poll_interval.h).
-// While its own features are being changed, nothing asks (KN_ContextProgress::changes_host).
+// After the first change to a feature that the host had before, nothing asks until the operation
+// ends, since half of the changes would leave a class without the ground of the others.
 void KN_Interrupt_Check(const KN_ClassImage& image);
 void KN_Interrupt_Poll(const KN_Context& context, const KN_Graph* graph);
+
+// For an operation that goes on after such changes: all that belong together are stored, so the
+// host may be asked again, until the next one.
+void KN_Interrupt_Allow(KN_Context& context);
 
 // ---- What the service hooks share with these: the host's answer is returned, not thrown.
 

@@ -118,7 +118,8 @@ void number_polygons(KN_OverlayRequest& request, KN_Class& areas) {
   }
 }
 
-// The second run over the staged polygons and the labels that lie in them.
+// The second run over the staged polygons and the labels that lie in them. The other labels are
+// deleted only when it has succeeded.
 void update_labeled_areas(Creation& creation, KN_ResultWriter& first, KN_Class& areas,
                           KN_Class& labels, const KN_FeatureClass& label_description) {
   const auto placed = new_staging_image(*first.context);
@@ -128,6 +129,7 @@ void update_labeled_areas(Creation& creation, KN_ResultWriter& first, KN_Class& 
   KN_ResultWriter& second =
       creation.run(KN_Setup::Labeled_Areas_Update, {.images = {&creation.image(), placed.get()}});
   KN_Request_Load_Refs(creation.request(), KN_Refs::Arc_Node);
+  KN_Write_Delete_Unwritten_Features(labels, creation.image().kind(KN_FTYPE_POINT).ids);
   KN_Write_Areas_Update(second, areas);
   KN_Write_Labels_Update(*KN_New_Writer(creation.request(), *placed), labels);
 }

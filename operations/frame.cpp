@@ -79,6 +79,7 @@ KN_BusyContext::KN_BusyContext(KN_Context& context)
 KN_BusyContext::~KN_BusyContext() {
   if (!marked_) return;
   KN_Progress_End_Steps(*marked_);
+  KN_Interrupt_Allow(*marked_);
   marked_->output.upper_segments = upper_segments_;
   marked_->output.lower_segments = lower_segments_;
   marked_->busy = false;
@@ -116,7 +117,6 @@ void KN_OperationSlot::open() {
 }
 
 KN_OperationSlot::~KN_OperationSlot() {
-  context_.progress.changes_host = false;      // also when one of the changes has failed
   if (busy_) KN_Progress_End_Steps(context_);  // a run inside an operation may find slot 1 free
   KN_ChannelCache_Destroy(context_, slot_);
   if (former_ >= kFirstSlot) KN_ChannelCache_Select(context_, former_);

@@ -206,7 +206,6 @@ inline KN_BlockPtr<KN_ClassImage> KN_New_Image(KN_Context& context) {
 }
 
 inline KN_BlockPtr<KN_OverlayRequest> KN_New_Request(KN_Context& context) {
-  context.progress.changes_host = false;  // what the last run has changed is stored
   return KN_New_Record<KN_OverlayRequest>(KN_STATUS_NO_REQUEST_MEMORY, &context);
 }
 

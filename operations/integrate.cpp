@@ -17,7 +17,7 @@ constexpr int32_t kSteps = 14, kAreaSteps = 2;  // more where there are areas
 // After the points the graph is whole again. What is made of it can be had by another call, so the
 // host may stop that.
 void end_step(const KN_Integration& integration, KN_IntegrationStep step, KN_ResultWriter& writer) {
-  if (step >= KN_IntegrationStep::points) writer.context->progress.changes_host = false;
+  if (step >= KN_IntegrationStep::points) KN_Interrupt_Allow(*writer.context);
   if (integration.after) integration.after(step, writer);
 }
 

@@ -33,8 +33,8 @@ struct KN_ContextProgress {
   KN_Graph* graph = nullptr;
   bool suppressed = false;  // runs made for the context report no steps
 
-  // Since the last run, features that the host had before have been changed. Half of the changes
-  // would leave its class without the ground of the others, so it is not asked whether to go on.
+  // The operation has changed features that the host had before. So it does not ask whether to go
+  // on until all that belong together are stored (KN_Interrupt_Allow).
   bool changes_host = false;
 
   // Added to the steps of a class, and to their total, where several classes make one series.

@@ -249,6 +249,7 @@ class TileWorker {
   void clip_stage(KN_Setup setup, KN_ClassImage& frame, bool for_spares) {
     const OvCoordConversion model = context_.model;
     const KN_TileStage& stage = *stage_;
+    KN_Interrupt_Allow(context_);  // what the tile has of a kind is stored, or staged for the seams
     const auto request = KN_New_Request(context_);
     KN_Request_Setup(*request, setup, {.images = {&stage.image, &frame}});
     request->control.GraphKindFlag = setup == KN_Setup::Integrate_Tiled_Clip_Lines &&

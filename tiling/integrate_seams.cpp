@@ -50,6 +50,7 @@ void join_pieces(const SeamStage& stage, KN_IntegrationSeams& seams) {
   const auto write = [&](KN_ResultWriter& writer, int32_t) {
     stage.write(writer, pieces, seams.unwritten);
   };
+  KN_Interrupt_Allow(*seam.context);  // each kind is joined by itself
   KN_Seams_Dissolve(
       {.seam = seam, .kind = stage.kind, .setup = stage.setup, .adjust = adjust, .write = write});
 }

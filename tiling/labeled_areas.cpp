@@ -58,6 +58,7 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
   const auto writer = KN_New_Writer(*request, *image);
   writer->memory_cache = context.memory.cache;
   KN_Write_Labeled_Areas_Tiled(*writer, tiled);
+  KN_Interrupt_Allow(context);
 }
 
 // ---- The seams
@@ -86,6 +87,7 @@ void KN_Labeled_Areas_Dissolve_Label_Seams(KN_TiledLabels& tiled) {
   const auto write = [&](KN_ResultWriter& writer, int32_t) {
     KN_Write_Labeled_Areas_Labels_Seams(writer, tiled);
   };
+  KN_Interrupt_Allow(*tiled.label_seams.context);  // the areas are there, with the labels on lines
   KN_Seams_Dissolve({.seam = tiled.label_seams,
                      .kind = KN_FTYPE_POINT,
                      .setup = KN_Setup::Point_Seam_Dissolve_Planar,
@@ -136,6 +138,7 @@ void create_areas(const Creation& creation) {
   KN_Labeled_Areas_Dissolve_Label_Seams(tiled);
   KN_Write_Delete_Unplaced_Labels(tiled);
   for (const int64_t old : replaced) KN_Check(KN_Class_Delete_Feature(&creation.areas, old));
+  KN_Interrupt_Allow(creation.context());
   KN_TileTree_Print_Summary(tree);
 }
 

@@ -301,6 +301,7 @@ void KN_Validate_Integrate(KN_Validation& validation, KN_IntegratedGraph& integr
       .pass({KN_RULE_LINE_IN_ONE_PIECE},
             [](const auto&, const WholeFeature& line) { return line.records.size() > 1; });
   KN_Progress_Steps_Completed(validation.context, 1);
+  KN_Interrupt_Allow(validation.context);  // the graph is integrated; what follows are errors
 }
 
 void KN_Validate_Second_Phase(KN_Validation& validation, const KN_IntegratedGraph& integrated) {

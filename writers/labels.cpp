@@ -12,7 +12,6 @@ void write_labels(KN_ResultWriter& writer, KN_Class& labels, const KN_FeatureSin
     KN_Write_Make_Label(writer, labels, label, label.polygon.output_id);
     sink(writer);
   });
-  KN_Write_Delete_Unwritten_Features(labels, writer.images[0]->kind(KN_FTYPE_POINT).ids);
 }
 
 }  // namespace
@@ -76,6 +75,7 @@ void KN_Write_Update_Label(KN_ResultWriter& writer, KN_Class& labels) {
 
 void KN_Write_Labels_Replace(KN_ResultWriter& writer, KN_Class& labels) {
   write_labels(writer, labels, [&](KN_ResultWriter&) { KN_Write_Update_Label(writer, labels); });
+  KN_Write_Delete_Unwritten_Features(labels, writer.images[0]->kind(KN_FTYPE_POINT).ids);
 }
 
 void KN_Write_Labels_Stage(KN_ResultWriter& writer, KN_Class& labels, const KN_Staging& staging) {

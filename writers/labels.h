@@ -42,7 +42,8 @@ void KN_Write_Update_Label(KN_ResultWriter& writer, KN_Class& labels);
 
 // Update the labels whose polygon has a new identifier, or stage them to be updated; in a split,
 // those in the first piece of a polygon stay as they are. Labels in no polygon are deleted from the
-// host. KN_STATUS_NO_SUCH_FEATURE for a label that lies in two.
+// host; when staging they stay in the identifier map, and the caller deletes them after the second
+// run. KN_STATUS_NO_SUCH_FEATURE for a label that lies in two.
 void KN_Write_Labels_Replace(KN_ResultWriter& writer, KN_Class& labels);
 void KN_Write_Labels_Stage(KN_ResultWriter& writer, KN_Class& labels, const KN_Staging& staging);
 

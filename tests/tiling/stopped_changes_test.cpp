@@ -16,8 +16,8 @@ constexpr KN_OPTION kUpdate = KN_OPTION_MODE_UPDATE, kReplace = KN_OPTION_MODE_R
 constexpr KN_OPTION kLines = KN_OPTION_CREATE_LINES, kAreas = KN_OPTION_CREATE_AREAS;
 constexpr KN_Status kStop{7, 77};
 
-// Strips of land with a label in each; fences around them, which also cut them twice and close a
-// gap beside them; soils that overlap; and ways that cross.
+// Strips of land with a label in each, and one that lies in none; fences around the strips, which
+// also cut them twice and close a gap beside them; soils that overlap; and ways that cross.
 Data land() {
   Data data;
   Class& strips = data.add_class("strips", KN_CLASS_POLYGONS);
@@ -30,6 +30,7 @@ Data land() {
     add(soils, Geometry::polygon, ring_of({x, 20, x + 30, 80}));
     add(ways, Geometry::polyline, {{x + 5, 5}, {x + 5, 95}});
   }
+  add(labels, Geometry::point, {{95, 5}});
   add(ways, Geometry::polyline, {{5, 45}, {95, 45}});
   Class& fences = data.add_class("fences", KN_CLASS_LINES);
   add(fences, Geometry::polyline, ring_of({10, 10, 70, 90}));
