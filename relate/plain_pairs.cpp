@@ -104,16 +104,13 @@ class Search {
     const std::vector<int32_t> queried = in_order();
     const std::size_t step = 1 + queried.size() / kSamples;
     std::size_t unclear = 0;
-    const OvLooks& looks = outlines_.index.looks;
-    const int64_t allowed = looks.left();
     for (std::size_t i = 0; i < queried.size(); i += step) {
       const std::size_t open = open_.size();
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
+    const OvLooks& looks = outlines_.index.looks;
     if (2 * unclear * step > queried.size() && !is_crowded()) return false;
-    const int64_t expected = (allowed - looks.left()) * static_cast<int64_t>(step);
-    if (expected > allowed && inputs_.first.kind == KN_FTYPE_POINT) allow_for_crossing_lines();
     for (std::size_t i = 0; i < queried.size() && looks.are_left(); ++i)
       if (i % step) relate_to_partners(queried[i]);
     open_surroundings();
@@ -156,23 +153,6 @@ class Search {
       outlines_.index.each_near(part, [&](int32_t) { ++near; });
       return near > kMostStrangers;
     });
-  }
-
-  // A run over points also cuts the lines around them with each other, which can take far longer
-  // than reading them. A few lines tell how often they cross.
-  void allow_for_crossing_lines() {
-    constexpr std::size_t kSamples = 10;
-    std::vector<int32_t> lines;
-    for (const int32_t part : outlines_.index.rings())
-      if (outlines_.owner(part) >= first_partner_) lines.push_back(part);
-    const std::size_t step = 1 + lines.size() / kSamples;
-    for (std::size_t i = 0; i < lines.size(); i += step)
-      outlines_.index.each_near(lines[i], [&](int32_t other) {
-        if (other == lines[i] || outlines_.owner(other) < first_partner_) return;
-        const bool cross = contact_of_parts(lines[i], other) == kCrossing;
-        if (cross && outlines_.index.looks.are_left())
-          outlines_.index.looks.allow(kVerticesPerPair * step / 2);
-      });
   }
 
   void relate_to_partners(int32_t a) {

@@ -53,10 +53,12 @@
 //
 // Not planar, every result comes from one area alone. So an intersection gives the ground that both
 // classes cover twice: who wants to know the pairs needs PLANAR. Nor has a corner of the other
-// class inside an area a Z then, where planar results take the other area's.
-// Likewise MERGE gives joined ground once for each area in it, and its output grows with the square
-// of what overlaps, where PLANAR gives it once. Under a planar UPDATE what the overlay covers has a
-// row of the replaced area too; the tiled forms give it only the overlay's.
+// class inside an area a Z then, where planar results take the other area's. MERGE repeats the
+// ground that it has joined for each area in it, so its output can grow with the square of what
+// overlaps.
+//
+// Under a planar UPDATE, what the overlay covers has a row of the replaced area too; the tiled
+// forms give it only the overlay's.
 //
 // Of most areas without Z, M and identifiers, the coordinates alone tell what they have in common
 // in planar intersections and clips. Where two outlines cross at a very small angle, their crossing

@@ -30,10 +30,10 @@ enum KN_OverlapStatus : int32_t {
 // A failure closes the input class, the overlay class and the tile class; what was written stays.
 
 // On the caller's thread; KN_STATUS_TILE_LEVELS for a start level beyond the bottom level. Results
-// are cut at the extent, where their new vertices have no Z and M. What the tiles have cut is
-// joined again, but keeps a vertex where it crosses a border. Under UPDATE and MERGE a covered
-// piece has only the overlay's rows, and the parts of an overlay area may become one feature. MERGE
-// runs in one tile. INTERSECTION_QUEUED is INTERSECTION.
+// are cut at the extent; vertices that this adds inside an area, not on its outline, have no Z and
+// M. What the tiles have cut is joined again, but keeps a vertex where it crosses a border. Under
+// UPDATE and MERGE a covered piece has only the overlay's rows, and the parts of an overlay area
+// may become one feature. MERGE runs in one tile. INTERSECTION_QUEUED is INTERSECTION.
 //
 // A clip of over 500 areas that together are larger than their extent or much alike, or of over 100
 // copies in a row, runs in batches instead: it is not planar, cuts nothing at the extent, has no

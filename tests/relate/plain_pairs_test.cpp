@@ -286,19 +286,6 @@ TEST(PlainPairsSearch, LeavesOfAHeapOnlyEqualAreasToARunForWhatAdjoins) {
   EXPECT_EQ(Session(data).relate(AA, kAdjoins), adjoining);
 }
 
-// The search takes long here, but cutting the lines with each other would take far longer.
-TEST(PlainPairsSearch, LeavesNoCrossingLinesToARunForPointsBetweenThem) {
-  dense::Graph data{{{KN_CLASS_POINTS}, {KN_CLASS_LINES}}};
-  for (int i = 0; i < 600; ++i) {
-    const double at = 10 + i * .05;
-    data.layers[0].shapes.push_back(point(41 + i * .01, 45));
-    data.layers[1].shapes.push_back(line(ring(at, at, at + 40, at + 40)));
-  }
-  const KN_PlainPairs pairs = search(kPointLine, kInteriorsMeet, data).pairs;
-  ASSERT_EQ(pairs.runs.size(), 1u);
-  EXPECT_EQ(pairs.runs[0].size(), 2u);
-}
-
 // Lines that run along each other have an inner vertex in common where a third one crosses them.
 TEST(PlainPairsSearch, LeavesSharedStretchesToARunTogetherWithWhatCrossesThem) {
   const Shape street = line({{10, 10}, {20, 10}}), route = line({{12, 10}, {18, 10}});
