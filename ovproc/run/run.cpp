@@ -113,8 +113,8 @@ void write_polygons(Run& run) {
   try {
     ov_output_write_areas(run.work);
   } catch (const OvprocStatEnum status) {
-    if (status == OV_OUTPUT_SPLIT) {  // the caller divides the area and keeps what was written
-      // It must learn of that, even where the files cannot be closed.
+    // The caller divides the area, and must learn so even where the files cannot be closed.
+    if (status == OV_OUTPUT_SPLIT) {
       OvAttempts().take([&run] { ov_output_close_areas(run.work); });
       if (KN_Log_Enabled()) KN_Log_Print(run.work.log, "Status %d\n", status);
     }
