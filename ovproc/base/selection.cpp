@@ -53,9 +53,10 @@ std::string_view take_token(std::string_view& line) {
 
 }  // namespace
 
-OvSelectionParser::OvSelectionParser(OvStatement* program) : program_(program) {
-  std::fill_n(program, kStatements, OvStatement{OV_END});
-  program[0] = {OV_SEL, 1};
+void OvSelectionParser::reset() {
+  std::fill_n(program_, kStatements, OvStatement{OV_END});
+  program_[0] = {OV_SEL, 1};
+  count_ = 0;
 }
 
 // A statement ends with its line, or at a ";" that stands alone or behind its last token. The

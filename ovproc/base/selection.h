@@ -40,9 +40,9 @@ constexpr bool ov_selection_is_text(std::string_view selection) {
 // OV_TOO_MANY_STATEMENTS, OV_NO_STATEMENT and OV_NO_SUCH_LAYER for a text that is no program.
 class OvSelectionParser {
  public:
-  // Until it is compiled, the program is "{SEL 1}".
-  explicit OvSelectionParser(OvStatement* program);
+  explicit OvSelectionParser(OvStatement* program) : program_(program) { reset(); }
 
+  void reset();  // the program is "{SEL 1}" then
   void parse(std::string_view line);
   void finish() { program_[count_] = {OV_END}; }
 

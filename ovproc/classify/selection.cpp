@@ -68,7 +68,7 @@ void ov_classify_load_program(OvWorkArea& work) {
     parser.parse(params.selection);
   } else if (!parse_file(params.selection, parser)) {
     if (ov_logging(work)) KN_Log_Print(KN_Log_Stream(), "  No external code file");
-    OvSelectionParser unread(work.program);
+    parser.reset();
     if (params.code_is(OV_OP_LABEL_COVERAGE)) work.program[1] = {OV_IDL, 0, ov_layer_bit(2)};
     return;
   }
