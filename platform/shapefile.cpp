@@ -54,7 +54,9 @@ Stream& stream_of(SAFile file) {
   return *reinterpret_cast<Stream*>(file);
 }
 
-SAFile open_stream(const char* name, const char* access) {
+// From release 1.6 on the library also passes a user's pointer, and writes from constant data.
+template <class... User>
+SAFile open_stream(const char* name, const char* access, User...) {
   std::unique_ptr<Stream> stream(new (std::nothrow) Stream);
   char mode[8];
   std::snprintf(mode, sizeof mode, "%se", access);  // not inherited by the host's children
@@ -72,7 +74,8 @@ SAOffset read_stream(void* data, SAOffset size, SAOffset count, SAFile file) {
   return size ? bytes / size : 0;
 }
 
-SAOffset write_stream(void* data, SAOffset size, SAOffset count, SAFile file) {
+template <class Data>
+SAOffset write_stream(Data* data, SAOffset size, SAOffset count, SAFile file) {
   if (!data) return 0;  // the columns of a table that has none yet
   Stream& stream = stream_of(file);
   stream.turn(true);

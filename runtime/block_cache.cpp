@@ -1,7 +1,5 @@
 #include "runtime/block_cache.h"
 
-#include <sanitizer/asan_interface.h>
-
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
@@ -9,6 +7,13 @@
 #include <utility>
 
 #include "platform/large_pages.h"
+
+#if __has_include(<sanitizer/asan_interface.h>)  // it comes with the sanitizers, not the compiler
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(memory, size) ((void)(memory), (void)(size))
+#define ASAN_UNPOISON_MEMORY_REGION(memory, size) ((void)(memory), (void)(size))
+#endif
 
 // The cache is an array of slots that hold a block or nothing. Blocks come and go by one atomic
 // exchange on a slot, so no thread waits for another and none can take a block twice. Looking

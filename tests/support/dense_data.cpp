@@ -94,11 +94,12 @@ std::ostream& operator<<(std::ostream& out, const Graph& graph) {
 
 std::ranges::iota_view<uint32_t, uint32_t> seeds(uint32_t count) {
   const char* wanted = std::getenv("DENSE_SEEDS");
-  if (!wanted) return {0, count};
+  if (!wanted) return std::views::iota(0u, count);
   uint32_t first = 0, end = 0;
-  if (std::istringstream(wanted) >> first >> end && first < end) return {first, end};
+  if (std::istringstream(wanted) >> first >> end && first < end)
+    return std::views::iota(first, end);
   ADD_FAILURE() << "DENSE_SEEDS is no first seed with a larger end: " << wanted;
-  return {0, 0};
+  return std::views::iota(0u, 0u);
 }
 
 // ---- Random data
