@@ -8,7 +8,7 @@ include(CMakePackageConfigHelpers)
 
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/glenvor)
 
-target_compile_features(glenvor PUBLIC cxx_std_20)
+target_compile_features(glenvor INTERFACE cxx_std_17)
 
 install(TARGETS glenvor EXPORT glenvor)
 install(DIRECTORY include/glenvor DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})

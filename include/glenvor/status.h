@@ -21,7 +21,10 @@ struct KN_PUBLIC KN_Status {
   int32_t code;
 
   constexpr bool ok() const { return code == 0; }
-  constexpr bool operator==(const KN_Status&) const = default;
+  constexpr bool operator==(const KN_Status& other) const {
+    return kind == other.kind && code == other.code;
+  }
+  constexpr bool operator!=(const KN_Status& other) const { return !(*this == other); }
 };
 
 constexpr int32_t KN_KIND_ENGINE = 2;
