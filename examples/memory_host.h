@@ -77,7 +77,8 @@ enum class Forms { extended, plain };
 
 class MemoryHost {
  public:
-  // The extent must cover all data, results included.
+  // The extent must cover all data, results included. Grid and tolerance suit metres: for degrees,
+  // change `params` before the graph is opened.
   explicit MemoryHost(const KN_Mbr& extent);
   MemoryHost(const MemoryHost&) = delete;
 
