@@ -54,8 +54,9 @@
 
 // Grows areas, or shrinks them by a distance below 0; each shrinks by itself, so gaps open between
 // neighbours. Overlay (UNION, ERASE): ERASE gives only the band between the old boundary and the
-// new. A class of lines gets each buffer as a line, with a part for each ring. With the parallel
-// factor KN_ALL_PROCESSORS long boundaries are drawn on four threads.
+// new. Around thousands of holes that takes far longer if it is not planar; for a single feature,
+// the planar band is the same ground. A class of lines gets each buffer as a line, with a part for
+// each ring. With the parallel factor KN_ALL_PROCESSORS long boundaries are drawn on four threads.
 //
 // KN_STATUS_EMPTY_BUFFER when nothing is left of a planar band in one feature,
 // KN_STATUS_BUFFER_FAILED when an area cannot be buffered, KN_STATUS_FIRST_RING for one that starts

@@ -48,7 +48,10 @@
 //   OV_OP_SELECT        areas, lines or points with areas; the result is of the lowest LayerType
 //   OV_OP_JOINED_LINES  the same for lines, all in one shape
 //   OV_OP_POLYGONIZE    the faces that a shapefile of lines encloses
-//   OV_OP_INTEGRATE     all layers snapped to each other, with a result for each kind among them
+//   OV_OP_INTEGRATE     all layers snapped to each other, with a result for each kind among them.
+//                       Where there are areas, the selection should name their layers alone:
+//                       lines and points stay anyway, but a selection that names their layers
+//                       makes polygons of the areas' holes and gaps too.
 //   OV_OP_LINES_LINES, OV_OP_POINTS_AREAS, OV_OP_POINTS_LINES, OV_OP_POINTS_POINTS and their
 //                       non-planar forms: two layers of those kinds; the first gives points too
 //
@@ -66,10 +69,11 @@
 //                                area result its chains, with "_l" beside its polygons.
 //   PointShapeOutput       .shp  ID; the points of a multipoint share theirs
 //   MultipointShapeOutput  .shp  ID; takes the place of the former
-//   CoverageOutput               a coverage, as KN_Graph_Build_Coverage makes them. Its arcs and
-//                                nodes get rows with CoverageArcTable and CoverageNodeTable. In one
-//                                that is there, new arcs replace all but the labels. Regions are
-//                                named as their layer's source, with "_" and the layer's number
+//   CoverageOutput               a coverage, as KN_Graph_Build_Coverage makes them. The holes and
+//                                gaps of areas are polygons there too, but in no region. Its arcs
+//                                and nodes get rows with CoverageArcTable and CoverageNodeTable. In
+//                                one that is there, new arcs replace all but the labels. Regions
+//                                are named as their layer's source, with "_" and the layer's number
 //                                behind it where an earlier layer has that name.
 //   PolygonParentageTable  .par  areas: polygon (its ID in a shapefile), layer, source feature;
 //                                by OV_OP_INTEGRATE: layer, source feature, polygon;

@@ -74,7 +74,8 @@ KN_API KN_Status KN_Areas_Overlay_With_Areas_Tiled(const KN_Mbr* extent, KN_Clas
 
 // Cuts no feature: each tile takes the features that meet it, unless an earlier one has finished
 // them, and all that lie around those, and writes the multi-part results that no earlier tile has
-// written. The tile class also gets, as a mask, the surrounding of all that meets the tile.
+// written. The tile class also gets, as a mask, the surrounding of all that meets the tile. The
+// output class must be neither of the other two: later tiles would take the results for input.
 // KN_STATUS_OVERLAY_TYPE for INTERSECTION_QUEUED, KN_STATUS_TILE_LEVELS as above.
 KN_API KN_Status KN_Areas_Overlay_With_Areas_Chunked(const KN_Mbr* extent, KN_Class* input,
                                                      KN_Class* overlay, KN_Class* output,
@@ -235,9 +236,10 @@ KN_API KN_Status KN_Labeled_Areas_Create_From_Lines_Tiled(const KN_Mbr* extent, 
 // is a class of the graph it is integrated like any other. The log may be null. What was written
 // before a failure stays, and no class of the host's is closed.
 //
-// A chunk writes back all of every feature that it meets, so a large one may be updated several
-// times. Two features stay apart when no chunk meets both. Where a coarse tolerance joins much, as
-// between two surveys of the same land, a few crossings can be left; a second call mends them.
+// A chunk takes and writes back all of every feature that it meets, so a large one may be updated
+// several times, and where features lie all over the extent, low levels are the fast ones. Two
+// features stay apart when no chunk meets both. Where a coarse tolerance joins much, as between two
+// surveys of the same land, a few crossings can be left; a second call mends them.
 KN_API KN_Status KN_Graph_Integrate_Chunked(const KN_Mbr* extent, KN_Graph* graph,
                                             KN_Class* tile_class, int32_t start_level,
                                             int32_t bottom_level, FILE* log);
