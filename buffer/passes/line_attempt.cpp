@@ -260,7 +260,7 @@ KN_BufferLine KN_Buffer_Take_Line(const KN_LineRun& run, KN_Feature& feature,
   KN_BufferValues values = given;
   knfeaturecache_Get_Feature_Values(op.zone_input(), feature, values.distance, values.chord_height);
   KN_Check(KN_Class_Transform_Feature(&op.input, true, &feature));
-  const std::optional<KN_BufferValues> own = KN_Buffer_Own_Values(feature, values);
+  const std::optional<KN_BufferValues> own = KN_Buffer_Own_Values(feature, op.values);
   return {id, KN_KeptShape(feature), own.value_or(values), own.has_value(), std::move(ends)};
 }
 

@@ -237,6 +237,15 @@ TEST_F(AreaBufferTest, HalvesTheZoneForASquareHoleThatAllButCloses) {
       1);
 }
 
+TEST_F(AreaBufferTest, ADistanceThatNoAreaNeedsDoesNotChangeTheChords) {
+  for (const double own : {10.0, 5.0})
+    areas.add({Geometry::polygon, {box(40, 40, 50, 50)}}, {{{"bufferdistance", own}}});
+  for (const double argument : {static_cast<double>(NAN), 0.01, 1000.0}) {
+    ASSERT_EQ(buffer(argument, 0.01, {kNonPlanar}), KN_OK);
+    EXPECT_EQ(together(new_areas).parts.at(0).size(), 77u) << argument;
+  }
+}
+
 TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
   for (const uint32_t seed : dense::seeds(6)) {
     const double distance = add_rough_area(seed), chord_height = std::abs(distance) / 400;

@@ -105,6 +105,14 @@ TEST_F(LineBufferTest, TheSplitTakesWhatReachesOverTheLine) {
   EXPECT_NEAR(area_of(new_areas), 400, 0.02);
 }
 
+TEST_F(LineBufferTest, ADistanceThatNoLineNeedsDoesNotChangeTheChords) {
+  for (const double own : {10, 5}) add_line({{{0, 0}, {100, 0}}}, own);
+  for (const double argument : {static_cast<double>(NAN), 0.01, 1000.0}) {
+    ASSERT_EQ(buffer(argument, 0.01, {.planarity = kNonPlanar}), KN_OK);
+    EXPECT_EQ(together(*output).parts.at(0).size(), 75u) << argument;
+  }
+}
+
 // The line ends at (100, 3), and behind that end only what is nearest to it is left out.
 TEST_F(LineBufferThreads, AFlatEndLeavesOutOnlyItsOwnLand) {
   for (const int segments : {1, 130})
