@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "glenvor/tolerance.h"
 #include "host/callbacks.h"
 #include "runtime/open_records.h"
 
@@ -77,6 +78,13 @@ void end_graph(KN_Context& context, KN_Graph* graph) {
     free_graph(context, context.graphs, graph);
 }
 
+// Tiles reach some tolerances beyond their borders, which one below the grid's would not move.
+void raise_tolerance(KN_GraphParams& params) {
+  double least = 0;
+  if (params.xy_tolerance > 0 && KN_Get_Minimum_XYTolerance(params.xy_scale, &least).ok())
+    params.xy_tolerance = std::max(params.xy_tolerance, least);
+}
+
 }  // namespace
 
 // ---- Graphs
@@ -92,6 +100,7 @@ KN_Status KN_Graph_Open(void* handle, const KN_GraphName& name, KN_Graph** graph
     KN_Status status = KN_Host_Call(context, KN_Callback::Graph_Open, name, &opened.handle);
     if (status.ok())
       status = KN_Host_Call(context, KN_Callback::Graph_Get_Params, opened.handle, &opened.params);
+    raise_tolerance(opened.params);
     if (status.ok())
       status =
           KN_Host_Call(context, KN_Callback::Graph_Get_Classes, opened.handle, &opened.classes);

@@ -287,6 +287,15 @@ TEST(TiledIntegration, KeepsNodesWhenTheToleranceIsAFewGridUnits) {
   EXPECT_NEAR(shape_area(scene.shape(1, 1)), 10'000, 1e-6);
 }
 
+TEST(TiledIntegration, KeepsAreasWhenTheToleranceIsBelowTheGrid) {
+  Scene scene;
+  scene.host.params.xy_tolerance = 1e-16;
+  for (const double x : {50., 100.}) scene.put(1, {box(x, 50, x + 50, 100)});
+  ASSERT_EQ(scene.run({Form::tiled}), KN_OK);
+  ASSERT_EQ(scene.of_type(1).features.size(), 2u);
+  for (const int64_t id : {1, 2}) EXPECT_NEAR(shape_area(scene.shape(1, id)), 2500, 1e-6);
+}
+
 TEST(TiledIntegration, KeepsWhatReachesBeyondTheExtent) {
   for (const int32_t start : {1, 2, 3}) {
     Scene scene;
