@@ -283,30 +283,41 @@ class RingClipper {
   std::vector<Kept> kept_as_;  // for each segment; empty without parentage
 };
 
-// ---- One part of a line
+// ---- One part of a line, or all points
+
+KN_CoordPair place_of(const KN_RingView& part, int32_t i) {
+  return load<KN_CoordPair>(part.xy + int64_t{4} * i);
+}
+
+void keep_vertex(const KN_RingView& part, int32_t i, KN_Assembly& kept) {
+  kept.xy.append(place_of(part, i), nullptr);
+  if (part.z) kept.z.append(load<double>(part.z + int64_t{2} * i), nullptr);
+  if (part.m) kept.m.append(load<double>(part.m + int64_t{2} * i), nullptr);
+}
+
+// What is no number passes: the range check of the run refuses it.
+bool is_near(const KN_CoordPair& a, const KN_CoordPair& b, const KN_Mbr& box) {
+  return !((a.x < box.xmin && b.x < box.xmin) || (a.x > box.xmax && b.x > box.xmax) ||
+           (a.y < box.ymin && b.y < box.ymin) || (a.y > box.ymax && b.y > box.ymax));
+}
+
+void keep_near_points(const KN_RingView& points, const KN_Mbr& box, KN_Assembly& kept) {
+  for (int32_t i = 0; i < points.vertices; ++i)
+    if (is_near(place_of(points, i), place_of(points, i), box)) keep_vertex(points, i, kept);
+}
 
 void keep_near_segments(const KN_RingView& line, const KN_Mbr& box, KN_Assembly& kept) {
   std::vector<Kept> kept_as(line.parentage.empty() ? 0 : line.vertices);
-  const auto place = [&](int32_t i) { return load<KN_CoordPair>(line.xy + int64_t{4} * i); };
-  const auto append = [&](int32_t i) {
-    kept.xy.append(place(i), nullptr);
-    if (line.z) kept.z.append(load<double>(line.z + int64_t{2} * i), nullptr);
-    if (line.m) kept.m.append(load<double>(line.m + int64_t{2} * i), nullptr);
-  };
   bool goes_on = false;
   for (int32_t i = 0; i + 1 < line.vertices; ++i) {
-    const KN_CoordPair a = place(i), b = place(i + 1);
-    // What is no number passes: the range check of the run refuses it.
-    const bool is_near =
-        !((a.x < box.xmin && b.x < box.xmin) || (a.x > box.xmax && b.x > box.xmax) ||
-          (a.y < box.ymin && b.y < box.ymin) || (a.y > box.ymax && b.y > box.ymax));
-    if (is_near && !goes_on) {
+    const bool stays = is_near(place_of(line, i), place_of(line, i + 1), box);
+    if (stays && !goes_on) {
       kept.part_starts.append(kept.points(), nullptr);
-      append(i);
+      keep_vertex(line, i, kept);
     }
-    if (is_near) append(i + 1);
-    if (is_near && !kept_as.empty()) kept_as[i] = {kept.points() - 1, 1};
-    goes_on = is_near;
+    if (stays) keep_vertex(line, i + 1, kept);
+    if (stays && !kept_as.empty()) kept_as[i] = {kept.points() - 1, 1};
+    goes_on = stays;
   }
   carry_parentage(line, kept_as, kept);
 }
@@ -369,8 +380,9 @@ KN_Feature KN_FeatureClipper::cut(const KN_Feature& feature, const KN_ShapeLayou
   if (KN_Shape_Has_Curves(shape, layout)) throw KN_STATUS_SHAPE_CURVES;
   std::span<const KN_ParentageTuple> tuples = KN_Parentage_Tuples(feature.parentage);
   assembly_.clear();
-  for (int32_t part = 0; part < layout.parts; ++part) {
-    const int32_t begin = KN_Shape_Part_Begin(shape, layout, part);
+  const int32_t parts = layout.has_parts() ? layout.parts : 1;
+  for (int32_t part = 0; part < parts; ++part) {
+    const int32_t begin = layout.has_parts() ? KN_Shape_Part_Begin(shape, layout, part) : 0;
     const int32_t end = KN_Shape_Part_End(shape, layout, part);
     cut_part(KN_RingView{.vertices = end - begin,
                          .xy = shape + layout.xy + int64_t{4} * begin,
@@ -403,8 +415,8 @@ bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& wind
   const int32_t* shape = feature.shape;
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
   const KN_Mbr box = KN_Mbr_Widened(window.wanted, window.margin);
-  if (!layout.has_parts() || layout.has_ids || KN_Mbr_Contains(box, KN_Shape_Box(shape, layout)))
-    return true;
+  const bool is_point = layout.kind == KN_SHAPE_POINT;
+  if (is_point || layout.has_ids || KN_Mbr_Contains(box, KN_Shape_Box(shape, layout))) return true;
   if (layout.kind == KN_SHAPE_POLYGON) {
     if (has_open_part(shape, layout)) return true;
     cut_boxes_ = KN_Mbr_Union(cut_boxes_, KN_Shape_Box(shape, layout));
@@ -418,8 +430,8 @@ bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& wind
     });
     cut_rings_ += assembly_.parts();
   } else {
-    feature = cut(feature, layout,
-                  [&](const KN_RingView& line) { keep_near_segments(line, box, assembly_); });
+    const auto keep = layout.has_parts() ? keep_near_segments : keep_near_points;
+    feature = cut(feature, layout, [&](const KN_RingView& part) { keep(part, box, assembly_); });
   }
-  return assembly_.parts() > 0;
+  return assembly_.points() > 0;
 }

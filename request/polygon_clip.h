@@ -40,9 +40,9 @@ class KN_FeatureClipper {
  public:
   // Leaves of a feature what a run needs that keeps only the window, and answers false when that is
   // nothing. Huge areas are clipped. Huge lines lose the segments beyond the margin, and fall into
-  // parts there. What reaches no further, has point identifiers or is malformed stays whole. A new
-  // shape is valid until the next call. Throws as KN_Shape_Read_Layout does, and
-  // KN_STATUS_SHAPE_CURVES for curves.
+  // parts there; multipoints lose the points. What reaches no further, has point identifiers or is
+  // malformed stays whole. A new shape is valid until the next call. Throws as
+  // KN_Shape_Read_Layout does, and KN_STATUS_SHAPE_CURVES for curves.
   bool keep_near(KN_Feature& feature, const KN_ClipWindow& window);
 
   // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows

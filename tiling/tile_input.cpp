@@ -125,9 +125,9 @@ struct TileLoad {
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);
     overlay.unmarked = input.unmarked = KN_Tile_Inner_Box(tile, graph);
-    for (Loader* areas : {&overlay, &input})
-      if (areas->cls.kind == KN_FTYPE_AREA && !tile.whole_extent)
-        areas->kept = KN_Tile_Outer_Box(tile, graph);
+    for (Loader* one : {&overlay, &input})
+      if (one->cls.kind != KN_FTYPE_LINE && !tile.whole_extent)
+        one->kept = KN_Tile_Outer_Box(tile, graph);
     for (Loader* lines : {&overlay, &input})
       if (lines->cls.kind == KN_FTYPE_LINE) lines->counted = tile.extent;
   }

@@ -143,7 +143,10 @@ TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
   EXPECT_EQ(near({polygon, {box(11, 5, 30, 9)}}), "nothing");
   EXPECT_EQ(near({polygon, {box(5, 5, 30, 9)}, false, false, true}), "all");
   EXPECT_EQ(near({polygon, {{{5, 5}, {5, 9}, {30, 9}}}}), "all");  // a run refuses it
-  EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}}), "all");
+  EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}, {9, 5}}}}), " (5 5, 9 5)");
+  EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}, false, false, true}), "all");
+  EXPECT_EQ(near({multipoint, {{{30, 9}, {30, 5}}}}), "nothing");
+  EXPECT_EQ(near({point, {{{30, 9}}}}), "all");
 
   // Small rings behind many others are not cut, and left out as ever where they lie apart.
   std::vector<Part> many(6, box(5, 5, 30, 9));

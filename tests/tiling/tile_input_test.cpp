@@ -103,9 +103,9 @@ TEST_F(TileInputTest, HostAndCacheGiveTheSameTile) {
   start();
   for (const bool on_track : {false, true}) {
     EXPECT_EQ(load(on_track, lines, areas, quarter(1)), "1* 2* | -2 -1* (10)");
-    EXPECT_EQ(load(on_track, points, areas, quarter(1)), "1 2* 3* | -2 -1* (12)");
+    EXPECT_EQ(load(on_track, points, areas, quarter(1)), "1 2* 3* | -2 -1* (11)");
     EXPECT_EQ(load(on_track, points, areas, quarter(1), KN_TileLoader::Widened),
-              "1 2* 3* 4* | -2 -1* (13)");
+              "1 2* 3* 4* | -2 -1* (12)");
     EXPECT_EQ(load(on_track, lines, areas, quarter(3)), "2* 3 | (1)");
     EXPECT_EQ(load(on_track, lines, areas, quarter(3), KN_TileLoader::Plain, KN_OPTION_CLIP),
               "| (0)");
