@@ -6,6 +6,7 @@
 #include "request/polygon_clip.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <vector>
 
@@ -322,6 +323,13 @@ void keep_near_segments(const KN_RingView& line, const KN_Mbr& box, KN_Assembly&
   carry_parentage(line, kept_as, kept);
 }
 
+void keep_near_line(const KN_RingView& line, const KN_Mbr& box, KN_Assembly& kept) {
+  constexpr KN_Mbr kEverywhere{-DBL_MAX, -DBL_MAX, DBL_MAX, DBL_MAX};
+  for (int32_t i = 0; i + 1 < line.vertices; ++i)
+    if (is_near(place_of(line, i), place_of(line, i + 1), box))
+      return keep_near_segments(line, kEverywhere, kept);
+}
+
 // ---- Whole features
 
 bool has_open_part(const int32_t* shape, const KN_ShapeLayout& layout) {
@@ -409,6 +417,16 @@ KN_Feature KN_FeatureClipper::clip(const KN_Feature& area, const KN_ClipWindow& 
   if (layout.has_ids) throw KN_STATUS_CLIP_POINT_IDS;
   return cut(area, layout,
              [&](const KN_RingView& ring) { KN_Polygon_Clip_Rect(ring, window, assembly_); });
+}
+
+bool KN_FeatureClipper::keep_near_lines(KN_Feature& feature, const KN_ClipWindow& window) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape);
+  if (layout.parts < 2 || layout.has_ids) return true;
+  const KN_Mbr box = KN_Mbr_Widened(window.wanted, window.margin);
+  if (KN_Mbr_Contains(box, KN_Shape_Box(feature.shape, layout))) return true;
+  feature =
+      cut(feature, layout, [&](const KN_RingView& line) { keep_near_line(line, box, assembly_); });
+  return assembly_.points() > 0;
 }
 
 bool KN_FeatureClipper::keep_near(KN_Feature& feature, const KN_ClipWindow& window) {

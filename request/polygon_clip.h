@@ -45,6 +45,9 @@ class KN_FeatureClipper {
   // KN_Shape_Read_Layout does, and KN_STATUS_SHAPE_CURVES for curves.
   bool keep_near(KN_Feature& feature, const KN_ClipWindow& window);
 
+  // The same for a run that needs each part of a line whole, if it comes near the window at all.
+  bool keep_near_lines(KN_Feature& line, const KN_ClipWindow& window);
+
   // The feature with a clipped shape and parentage, valid until the next call; identifiers and rows
   // are the feature's own, and so is the range of Z, which tells a writer whether the area is flat.
   // A shape of which nothing is left has no parts. Throws KN_STATUS_CLIP_POINT_IDS for point

@@ -53,7 +53,8 @@ struct Loader {
 
   std::optional<KN_Mbr> unmarked = {};     // what leaves it gets the crossing mark
   std::optional<KN_ClipWindow> kept = {};  // what lies beyond it and its margin may be cut off
-  std::optional<KN_Mbr> counted = {};      // segments without an end in it do not count
+  std::optional<KN_ClipWindow> kept_lines = {};  // the same for whole parts of a line
+  std::optional<KN_Mbr> counted = {};            // segments without an end in it do not count
 
   bool KN_TileStatus::Alongside::*alongside = nullptr;  // set where a feature runs along a border
 
@@ -93,6 +94,8 @@ void note_alongside(const Loader& loader, const int32_t* shape) {
 bool load(Loader& loader, const KN_Feature& whole) {
   KN_Feature feature = whole;
   if (loader.kept && !loader.clipper.keep_near(feature, *loader.kept)) return true;
+  if (loader.kept_lines && !loader.clipper.keep_near_lines(feature, *loader.kept_lines))
+    return true;
   if (loader.alongside) note_alongside(loader, feature.shape);
   if (loader.unmarked) feature.part = !KN_Mbr_Contains(*loader.unmarked, KN_Shape_Box(whole.shape));
   KN_ClassImage_Add_Feature(loader.image, loader.cls, feature, {.mode = KN_WRITE_IF_CHANGED});
@@ -125,9 +128,10 @@ struct TileLoad {
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);
     overlay.unmarked = input.unmarked = KN_Tile_Inner_Box(tile, graph);
-    for (Loader* one : {&overlay, &input})
-      if (one->cls.kind != KN_FTYPE_LINE && !tile.whole_extent)
-        one->kept = KN_Tile_Outer_Box(tile, graph);
+    if (!tile.whole_extent)
+      for (Loader* one : {&overlay, &input})
+        (one->cls.kind == KN_FTYPE_LINE ? one->kept_lines : one->kept) =
+            KN_Tile_Outer_Box(tile, graph);
     for (Loader* lines : {&overlay, &input})
       if (lines->cls.kind == KN_FTYPE_LINE) lines->counted = tile.extent;
   }
@@ -227,6 +231,8 @@ int32_t fetch_labeled_layer(KN_ClassImage& image, KN_Class& cls, const KN_Search
   Loader loader{image, KN_Class_Describe(cls), image};
   const KN_TileStatus& tile = *image.tile_status;
   loader.unmarked = KN_Tile_Inner_Box(tile, *cls.graph);
+  if (loader.cls.kind == KN_FTYPE_LINE && !tile.whole_extent)
+    loader.kept_lines = KN_Tile_Outer_Box(tile, *cls.graph);
   KN_ClassImage_Open_Tables(image, *cls.graph, loader.cls.kind);
   KN_Read_Class(cls, area, [&](const KN_Feature& feature) {
     if (loader.cls.kind == KN_FTYPE_POINT && segments_of(feature) != 1)

@@ -117,13 +117,15 @@ TEST(PolygonClip, CarriesValuesAndParentage) {
 }
 
 // What a run has to know of a feature when it keeps only the square from 2 to 8.
-std::string near(const Shape& shape, std::vector<int32_t> parentage = {0}) {
+std::string near(const Shape& shape, std::vector<int32_t> parentage = {0},
+                 bool (KN_FeatureClipper::*keep)(KN_Feature&, const KN_ClipWindow&) =
+                     &KN_FeatureClipper::keep_near) {
   std::vector<int32_t> words = memory_host::write_shape(shape);
   KN_Feature feature;
   feature.shape = words.data();
   feature.parentage = parentage.data();
   KN_FeatureClipper clipper;
-  if (!clipper.keep_near(feature, {{2, 2, 8, 8}, 2})) return "nothing";
+  if (!(clipper.*keep)(feature, {{2, 2, 8, 8}, 2})) return "nothing";
   if (feature.shape == words.data()) return "all";
   std::string drawing =
       draw({memory_host::write_shape(memory_host::read_shape(feature.shape)), {}});
@@ -147,6 +149,13 @@ TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
   EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}, false, false, true}), "all");
   EXPECT_EQ(near({multipoint, {{{30, 9}, {30, 5}}}}), "nothing");
   EXPECT_EQ(near({point, {{{30, 9}}}}), "all");
+
+  const auto whole = &KN_FeatureClipper::keep_near_lines;
+  const Part away = {{20, 1}, {20, 9}, {20, 11}};
+  EXPECT_EQ(near({polyline, {away, {{5, 5}, {20, 5}, {30, 5}}}}, {2, 1, 2, 70, 4, 2, 71}, whole),
+            " (5 5, 20 5, 30 5) 1 2 71");
+  EXPECT_EQ(near({polyline, {away, away}}, {0}, whole), "nothing");
+  EXPECT_EQ(near({polyline, {away}}, {0}, whole), "all");
 
   // Small rings behind many others are not cut, and left out as ever where they lie apart.
   std::vector<Part> many(6, box(5, 5, 30, 9));
