@@ -13,12 +13,14 @@
 #include "operations/split.h"
 #include "request/feature_cache.h"
 #include "request/nesting_map.h"
+#include "request/polygon_clip.h"
 #include "runtime/log.h"
 #include "writers/created_areas.h"
 
 namespace {
 
 constexpr int32_t kSlotOfAreaRuns = 2;
+constexpr int32_t kManyPoints = 500;  // of a line
 
 // ---- Splitting
 
@@ -29,14 +31,19 @@ class SplittingLines {
 
   KN_ClassImage& image() { return *cache_.image; }
 
-  // Adds those that meet a box to another image.
+  // Adds those that meet a box to another image. Of long ones only what lies near it: each area
+  // would read them whole.
   void copy(const KN_Mbr& box, KN_ClassImage& image) {
     KN_ClassImage_Open_Tables(image, *cache_.cls.graph, KN_FTYPE_LINE);
     boxes_.find(box, found_);
-    for (const int32_t place : found_)
-      if (const KN_Feature* line = knfeaturecache_Get_Feature(cache_, place))
-        KN_ClassImage_Add_Feature(image, cache_.description, *line,
+    for (const int32_t place : found_) {
+      const KN_Feature* line = knfeaturecache_Get_Feature(cache_, place);
+      if (!line) continue;
+      KN_Feature near = *line;
+      if (KN_Shape_Read_Layout(near.shape).points < kManyPoints || clipper_.keep_near(near, {box}))
+        KN_ClassImage_Add_Feature(image, cache_.description, near,
                                   {.attributes = KN_KeptAttributes::none});
+    }
   }
 
  private:
@@ -56,6 +63,7 @@ class SplittingLines {
   knfeaturecache cache_;
   const KN_BoxTree boxes_;
   std::vector<int32_t> found_;
+  KN_FeatureClipper clipper_;
 };
 
 // What both splits hold for the whole call.

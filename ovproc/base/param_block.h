@@ -206,6 +206,8 @@ struct OvParamBlock {
   bool lines_bound_faces() const {
     return code_is(OV_OP_LABEL_COVERAGE) || polygonizes() || cuts_faces_with_lines();
   }
+  // Segments know the lines that run along them.
+  bool names_lines() const { return outputs.lpr || outputs.arc_refs || code_is(OV_OP_SPLIT_AREA); }
   // Arcs know the areas on their two sides.
   bool names_sides() const { return code_is(OV_OP_ARCS_WITH_SIDES, OV_OP_ELEMENTS); }
   // Lines are cut into arcs, and the end of a line is a node.

@@ -94,16 +94,17 @@ void each_common_feature(const OvVertexAttr* a, const OvVertexAttr* b, Visit vis
 
 // Whether sides that name no feature of the values mean that the segment's own have none. Other
 // runs may number features in another way there.
-bool overlays_classes(const OvParamBlock& params) {
+bool names_all_along(const OvParamBlock& params) {
   return params.layer_count > 1 && !params.dissolve_mode && !params.markers.no_crack_cluster &&
-         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR);
+         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR,
+                        OV_OP_SPLIT_AREA);
 }
 
 // The features that run along a segment, sorted; none where that is not known or does not matter.
 std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList& a,
                                        const OvAttrList& b, const OvSides& sides) {
   const OvStoreRules& rules = work.store.rules;
-  const bool sides_are_sure = overlays_classes(*work.params);
+  const bool sides_are_sure = names_all_along(*work.params);
   const bool has_no_choice = a.first == a.last || b.first == b.last;
   if ((has_no_choice && !sides_are_sure) || rules.depth_count || rules.pair_features ||
       work.params->code_is(OV_OP_COVERAGE))
@@ -135,9 +136,8 @@ bool is_only_frame(const OvParamBlock& params, const OvSides& sides) {
 bool gives_values(const OvParamBlock& params, const std::vector<OvClassKey>& along,
                   OvClassKey feature) {
   if (params.markers.point_overlay && is_of_kind(params, feature, OvKind::point)) return false;
-  const bool names_lines = params.outputs.lpr || params.outputs.arc_refs;
   return along.empty() || std::ranges::binary_search(along, feature) ||
-         (!names_lines && is_of_kind(params, feature, OvKind::line));
+         (!params.names_lines() && is_of_kind(params, feature, OvKind::line));
 }
 
 }  // namespace

@@ -100,11 +100,10 @@ void insert_stub(OvFeatureRecord& record, const OvPoint& stub, std::size_t place
 }  // namespace
 
 OvSides ov_input_line_sides(const OvFeatureRecord& record, const OvKeyList& feature) {
-  const OvOutputs& outputs = record.work.params->outputs;
   const uint32_t mask = ov_layer_bit(record.layer);
   return {.left_mask = mask,
           .right_mask = mask,
-          .self = outputs.lpr || outputs.arc_refs ? &feature.list : nullptr,
+          .self = record.work.params->names_lines() ? &feature.list : nullptr,
           .sequence_fixed = record.work.input.area_result};
 }
 

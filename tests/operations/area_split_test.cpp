@@ -60,6 +60,18 @@ TEST_F(AreaSplitTest, InsideASlantingAreaTheLineHasTheOnlyHeights) {
                                          "4 L (15 30 4, 15 35 4, 15 40 4, 20 40 4, 20 30 4)"}));
 }
 
+// Between the two places where a line cuts its outline, the area runs nowhere along it.
+TEST_F(AreaSplitTest, WhereLinesCrossInsideAnAreaItHasNoHeight) {
+  parcels.has_z = cuts.has_z = true;
+  add(parcels, "S", Geometry::polygon,
+      {{{24, 4, 10}, {24, 16, 10}, {32, 16, 30}, {32, 4, 30}, {24, 4, 10}}});
+  add(cuts, "X", Geometry::polyline,
+      {{{14, 2, 500}, {40, 16, 500}}, {{38, 8, 500}, {24, 12, 500}}});
+  open();
+  ASSERT_EQ(KN_Areas_Split_And_Auto_Complete(nullptr, areas, lines), KN_OK);
+  EXPECT_THAT(drawings(parcels), testing::Each(testing::HasSubstr("29.6 10.4 500")));
+}
+
 TEST_F(AreaSplitTest, GroupsThePiecesOfSeveralOuterRings) {
   for (const Part& second : {box(30, 10, 40, 20), reversed(box(30, 10, 40, 20))}) {
     parcels.features.clear();

@@ -182,6 +182,26 @@ TEST(Effort, AreasInEachOtherCostWhatTheyAre) {
   }
 }
 
+// Of a coast each parcel needs what lies near it.
+TEST(Effort, AreasAlongALongLineAreSplitOneByOne) {
+  for (const auto run : {&KN_Areas_Split_With_Lines, &KN_Areas_Split_And_Auto_Complete}) {
+    const auto split = [&](int32_t count) {
+      Graph data = {.layers = {{KN_CLASS_AREAS}, {KN_CLASS_LINES}}, .tolerance = 1e-6};
+      Part coast;
+      for (int32_t k = 0; k < count; ++k) {
+        const double x = 5 + 90. * k / count, width = 90. / count;
+        add_area(data, 0, box(x, 10, x + width / 2, 20));
+        for (int32_t i = 0; i < 50; ++i) coast.push_back({x + width * i / 50, 15. + i % 2});
+      }
+      data.layers[1].shapes.push_back({Geometry::polyline, {coast}});
+      dense::Session session(data);
+      return effort(session.context,
+                    [&] { return run(nullptr, session.open(0), session.open(1)); });
+    };
+    EXPECT_LE(split(160), 5 * split(40));
+  }
+}
+
 // Nobody asks for the areas around what they erase.
 TEST(Effort, LinesAndPointsInNestedAreasCostWhatTheyAre) {
   for (const int32_t type : {KN_CLASS_LINES, KN_CLASS_POINTS}) {
