@@ -30,11 +30,12 @@ class Sharing {
 
   // A run takes long where many features lie over each other in vain. So those that lie over most
   // are left to runs of their own, each with those that it must be related to.
-  std::vector<std::vector<int32_t>> run() {
+  std::vector<std::vector<int32_t>> run(bool in_one_run) {
     std::vector<std::ptrdiff_t> crowds(inputs_.count());
     for (int32_t place = 0; place < inputs_.count(); ++place) {
       sort_out(partners_[place]);
-      if (is_open(place)) crowds[place] = count_strangers(place, [](int32_t) { return true; });
+      if (is_open(place) && !in_one_run)
+        crowds[place] = count_strangers(place, [](int32_t) { return true; });
     }
 
     std::vector<std::vector<int32_t>> runs(1);
@@ -103,6 +104,7 @@ class Sharing {
 
 std::vector<std::vector<int32_t>> KN_Relate_Share_Out(KN_Outlines& outlines,
                                                       const KN_RelateInputs& inputs,
-                                                      const std::vector<KN_OpenPair>& open) {
-  return Sharing(outlines, inputs, open).run();
+                                                      const std::vector<KN_OpenPair>& open,
+                                                      bool in_one_run) {
+  return Sharing(outlines, inputs, open).run(in_one_run);
 }

@@ -15,7 +15,8 @@ struct KN_OpenPair {
 };
 
 // The features of each run, by place. Every pair comes together in one of them. The first run also
-// has something of each input.
+// has something of each input. `in_one_run` asks for no other.
 std::vector<std::vector<int32_t>> KN_Relate_Share_Out(KN_Outlines& outlines,
                                                       const KN_RelateInputs& inputs,
-                                                      const std::vector<KN_OpenPair>& open);
+                                                      const std::vector<KN_OpenPair>& open,
+                                                      bool in_one_run);

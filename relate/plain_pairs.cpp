@@ -98,6 +98,8 @@ class Search {
   bool run(KN_PlainPairs& result) {
     if (!outlines_.are_valid) return false;
     for (int32_t place = 0; place < inputs_.count(); ++place) stays_.push_back(stays(place));
+    const OvLooks& looks = outlines_.index.looks;
+    if (!looks.are_left()) return false;
 
     // A few that are spread over the input tell whether the search pays.
     constexpr std::size_t kSamples = 100;
@@ -109,14 +111,14 @@ class Search {
       relate_to_partners(queried[i]);
       unclear += open_.size() > open;
     }
-    const OvLooks& looks = outlines_.index.looks;
     if (2 * unclear * step > queried.size() && !is_crowded()) return false;
     for (std::size_t i = 0; i < queried.size() && looks.are_left(); ++i)
       if (i % step) relate_to_partners(queried[i]);
     open_surroundings();
-    if (!looks.are_left()) return false;
+    const bool in_one_run = !looks.are_left();
+    if (in_one_run && !open_near_points()) return false;
     result.related = std::move(related_);
-    result.runs = KN_Relate_Share_Out(outlines_, inputs_, open_);
+    result.runs = KN_Relate_Share_Out(outlines_, inputs_, open_, in_one_run);
     return true;
   }
 
@@ -153,6 +155,41 @@ class Search {
       outlines_.index.each_near(part, [&](int32_t) { ++near; });
       return near > kMostStrangers;
     });
+  }
+
+  // Where points lie in the boxes of many lines, the search gives up. It is far quicker to ask
+  // which points each way comes near. One run over those and their lines takes no longer than one
+  // over everything. False where there are no points, or too many near the lines.
+  bool open_near_points() {
+    if (inputs_.first.kind != KN_FTYPE_POINT) return false;
+    related_.clear();
+    open_.clear();
+    OvRingIndex& index = outlines_.index;
+    OvBoxTree<OvBox> points;
+    std::vector<int32_t> owners;
+    for (const int32_t part : index.rings()) {
+      index.looks.allow(index.vertices(part).size());
+      if (outlines_.owner(part) >= first_partner_) continue;
+      points.add(index.box(part));
+      owners.push_back(outlines_.owner(part));
+    }
+    points.sort();
+    std::vector<bool> is_near(inputs_.count());
+    for (const int32_t part : index.rings()) {
+      const int32_t line = outlines_.owner(part);
+      if (line < first_partner_) continue;
+      for (int32_t i = 1; i < std::ssize(index.vertices(part)); ++i) {
+        if (!index.looks.are_left()) return false;
+        const OvCorridor way(ov_way(index.vertices(part), i), 0);
+        index.looks.take(points.each_in(way, [&](const auto& point) {
+          return is_near[line] = is_near[owners[point.number]] = true;
+        }));
+      }
+    }
+    for (int32_t place = 0; place < inputs_.count(); ++place)
+      if (is_near[place]) open_.push_back({place, place});
+    open_surroundings();
+    return index.looks.are_left();
   }
 
   void relate_to_partners(int32_t a) {

@@ -241,6 +241,20 @@ TEST(PlainPairsSearch, LeavesHeapsToNoRun) {
   EXPECT_EQ(Session(crowded).relate(AA, kTouches), touching);
 }
 
+TEST(PlainPairsSearch, LeavesPointsAmongCrossingLinesToNoRun) {
+  dense::Graph crossing{{{KN_CLASS_POINTS}, {KN_CLASS_LINES}}};
+  for (int i = 0; i < 400; ++i) {
+    const double x = 10 + i * .05;
+    crossing.layers[0].shapes.push_back(point(35 + i * .05, 40));
+    crossing.layers[1].shapes.push_back(line(box(x, x, x + 50, x + 50).parts[0]));
+  }
+  crossing.layers[0].shapes.push_back(point(10, 30));  // on the first line
+  const auto runs = search(kPointLine, kMeetsOutline, crossing).pairs.runs;
+  ASSERT_EQ(runs.size(), 1u);
+  EXPECT_LE(runs[0].size(), 4u);
+  EXPECT_EQ(Session(crossing).relate(PL, kMeetsOutline), (Tuples{{1, 401, 2, 1}}));
+}
+
 TEST(PlainPairsSearch, LeavesManyShortRunsThatAskWhetherToGoOn) {
   dense::Graph nested{{{KN_CLASS_LINES}, {KN_CLASS_AREAS}}};
   for (int i = 0; i < 300; ++i) {
