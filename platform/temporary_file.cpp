@@ -5,6 +5,8 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
+#include <system_error>
 
 namespace {
 
@@ -56,7 +58,13 @@ int64_t write_at(FILE* file, int64_t position, const void* source, int64_t bytes
   });
 }
 
+// File systems write what has been emptied to the disk as it is closed, which takes milliseconds.
+// So a log that starts anew is a new file.
 FILE* open_log_file(const std::string& path, bool truncate) {
+  std::error_code error;
+  if (truncate &&
+      std::filesystem::symlink_status(path, error).type() == std::filesystem::file_type::regular)
+    unlink(path.c_str());
   const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : O_APPEND);
   return stream_of(open(path.c_str(), flags, 0600), truncate ? "w" : "a");
 }

@@ -104,6 +104,19 @@ TEST(LogFile, IsNotWrittenThroughALink) {
   EXPECT_EQ(std::filesystem::file_size(victim), 8u);
 }
 
+// To empty the old one would have the disk write it at once.
+TEST(LogFile, StartsAnewInANewFile) {
+  const ScratchFolder folder;
+  const std::string log = folder.path / "log", old = folder.path / "old";
+  std::ofstream(log) << "yesterday";
+  std::filesystem::create_hard_link(log, old);
+  FILE* file = open_log_file(log, true);
+  ASSERT_TRUE(file);
+  std::fclose(file);
+  EXPECT_EQ(std::filesystem::file_size(log), 0u);
+  EXPECT_EQ(std::filesystem::file_size(old), 9u);
+}
+
 TEST(ParallelInvokeThreads, RunsEveryTaskOnceAndTheFirstHere) {
   std::atomic<int32_t> runs[10] = {};
   std::thread::id first;
