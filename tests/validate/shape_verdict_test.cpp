@@ -47,6 +47,7 @@ TEST_F(ShapeVerdict, NamesTheFault) {
       {"closed, planar", lines({ring}), kPlanarLines, 0},
       {"closed", lines({ring}), kLines, 3},
       {"bow", areas({{{0, 0}, {10, 10}, {10, 0}, {0, 10}, {0, 0}}}), kAreas, 3},
+      {"pinched", areas({{{0, 0}, {0, 10}, {5, 0.0005}, {10, 10}, {10, 0}, {0, 0}}}), kAreas, 3},
       {"near vertices", lines({{{0, 0}, {5, 0}, {5, 0.0005}, {5, 5}}}), kPlanarLines, 3},
       {"point", write_shape({Geometry::point, {{{1, 2}}}}), kAreas, 4, false},
       {"curves", curved, kAreas, 5, false},

@@ -1,11 +1,15 @@
 // A shape is valid when simplifying it changes nothing: the run cuts no segment and merges no
 // vertices, and a second run finds every segment once in the shape and once in the result.
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "host/mbr.h"
 #include "host/shape_measures.h"
+#include "ovproc/base/ring_index.h"
+#include "ovproc/base/tolerances.h"
 #include "request/runs.h"
 #include "runtime/log.h"
 #include "validate/shape/simplify.h"
@@ -51,6 +55,41 @@ std::optional<KN_SVALID_STATUS> verdict_at_sight(const int32_t* shape) {
   return verdict == KN_SVALID_OK ? std::nullopt : std::optional(verdict);
 }
 
+// Whether an area has only one outline, which plainly stays away from itself, as most do. No run
+// would find a fault in it.
+bool is_plainly_sound(const KN_ContextParams& given, const int32_t* shape, double tolerance) {
+  constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
+  constexpr double kLeastFrame = 10;      // tolerances; a run refuses one of less than 5
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
+  const double reach = (tolerance > 0 ? tolerance : given.xy_tolerance) * given.xy_scale;
+  if (layout.parts != 1 || layout.has_z || layout.has_m || !(reach >= kFinestTolerance))
+    return false;
+
+  const auto on_grid = [&](double x, double y) -> OvPoint {
+    constexpr OvRounding kRounding = OvRounding::false_origin;
+    return {ov_coord_to_grid(x, given.x_origin, given.xy_scale, kRounding),
+            ov_coord_to_grid(y, given.y_origin, given.xy_scale, kRounding)};
+  };
+  const KN_Mbr box = KN_Shape_Box(shape, layout);
+  const KN_Mbr frame = KN_Mbr_Contains(given.extent, box) ? given.extent : box;
+  const OvPoint low = on_grid(frame.xmin, frame.ymin), high = on_grid(frame.xmax, frame.ymax);
+  const int64_t width = std::max(high.x - low.x, high.y - low.y);
+  if (low.x < 0 || low.y < 0 || high.x > OV_GRID_LIMIT || high.y > OV_GRID_LIMIT ||
+      !(static_cast<double>(width) > kLeastFrame * reach))
+    return false;
+
+  std::vector<OvPoint> ring;
+  for (int32_t i = 0; i < layout.points; ++i) {
+    const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
+    ring.push_back(on_grid(x, y));
+  }
+  if (ring.size() < 4 || ring.front() != ring.back() || ov_twice_ground(ring) <= 0) return false;
+  KN_PoolSet pools;
+  OvRingIndex index(pools, std::llround(std::ceil(2 * kClusterReach * reach)));
+  index.add(ring);
+  return !index.comes_near_itself(0);
+}
+
 struct Validation {
   const KN_Context& context;
   const int32_t* shape;
@@ -86,6 +125,8 @@ struct Validation {
   }
 
   KN_SVALID_STATUS judge() const {
+    if (kind == KN_STYPE_AREAS && is_plainly_sound(context.settings.params, shape, tolerance))
+      return KN_SVALID_OK;
     const KN_SimplifiedShape simplified = simplify(kind);
     const bool of_lines = kind == KN_STYPE_LINES;
     // Vertices that lie above each other count as merged in the run that keeps them all.
