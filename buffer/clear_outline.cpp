@@ -74,11 +74,13 @@ bool has_short_segments(std::span<const OvCoord> points, double distance) {
 }
 
 // Around a point or a line, or along the left of an area's ring, where its outside is.
-Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
+Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool has_caps,
           const KN_BufferValues& values) {
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
-  const OvBufferStyle style{
-      .distance = values.distance, .chord_height = values.chord_height, .labels_joins = is_area};
+  const OvBufferStyle style{.distance = values.distance,
+                            .chord_height = values.chord_height,
+                            .caps = {has_caps, has_caps},
+                            .labels_joins = is_area};
   if (is_area) points.push_back(points[1]);
   const OvBufferLine line{points};
   OvPlanarPen pen(outline, line, style);
@@ -200,6 +202,10 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
     return std::nullopt;
   const std::vector<OvCoord> points = points_of(feature.shape, layout);
   if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;
+  // The outline of a closed line meets itself at the seam. Flat ends leave nothing of a point.
+  const bool is_flat = layout.has_parts() && !is_area && op.options.flat();
+  const bool is_point = points.size() == 1;
+  if (is_point ? is_flat : !is_area && points.front() == points.back()) return std::nullopt;
 
   Desk desk(op);
   OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(feature.shape, layout)));
@@ -207,7 +213,7 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   Ring ring;
   try {
     for (const OvCoord& at : points) boundary.push_back(outline.to_grid(at));
-    ring = draw(outline, points, is_area, values);
+    ring = draw(outline, points, is_area, !is_flat, values);
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return std::nullopt;
   }

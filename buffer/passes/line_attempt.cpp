@@ -228,7 +228,9 @@ std::optional<KN_LineResult> KN_Buffer_Lines_Attempt(const KN_LineRun& run, KN_C
                                                      KN_BufferLine& line,
                                                      const KN_BufferValues& values,
                                                      const KN_LineTry& how) {
-  if (run.finishes_each() && !how.green && !how.mirrored && !how.no_clean)
+  // Flat ends that meet others are not flat.
+  const bool is_flat = run.op.options.flat() && !run.op.options.one_sided() && !run.connection;
+  if (run.finishes_each() && (!how.green || is_flat) && !how.mirrored && !how.no_clean)
     if (auto buffer = KN_Buffer_Clear_Outline(run.op, line.shape.feature(), values)) {
       KN_LineResult result;
       result.buffers.push_back(std::move(*buffer));

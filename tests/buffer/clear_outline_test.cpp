@@ -60,6 +60,7 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
             {seed % 2 ? random_building(numbers) : random_area(numbers, roughness)});
     }
 
+    const KN_OPTION ends = seed % 2 ? KN_OPTION_END_ROUND : KN_OPTION_END_FLAT;
     const double height = distance * std::pow(0.1, 2 + 2 * share(numbers));
     int32_t circle_points = 0;
     KN_Buffer_Get_NumCirclePoints(distance, height, &circle_points);
@@ -72,7 +73,7 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
       const KN_Status status =
           &input == &points
               ? KN_Buffer_Points(&kEverywhere, from, to, distance, height, kNonPlanar, kAny, kAny)
-          : &input == &lines ? KN_Buffer_Lines(&kEverywhere, from, to, distance, height, kAny, kAny,
+          : &input == &lines ? KN_Buffer_Lines(&kEverywhere, from, to, distance, height, kAny, ends,
                                                kNonPlanar, kAny, kAny)
                              : KN_Buffer_Areas(&kEverywhere, from, to, distance, height, kNonPlanar,
                                                kAny, kAny, kAny);
