@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/planar.h"
@@ -28,7 +29,8 @@ struct Corner {
   OvCoord at;  // on the grid
   int32_t label;
   double weight = 1;
-  double spread = 0;  // how far the vertices lie from there at most
+  double spread = 0;   // how far the vertices lie from there at most
+  bool stays = false;  // it cannot be drawn together with the next
 };
 using Ring = std::vector<Corner>;
 
@@ -56,31 +58,36 @@ struct Desk {
   OvWorkArea work;
 };
 
-std::vector<OvCoord> points_of(const int32_t* shape, const KN_ShapeLayout& layout) {
+std::vector<OvCoord> points_of(const int32_t* shape, const KN_ShapeLayout& layout, int32_t begin,
+                               int32_t end) {
   std::vector<OvCoord> points;
-  for (int32_t i = 0; i < layout.points; ++i) {
+  for (int32_t i = begin; i < end; ++i) {
     const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
     if (points.empty() || points.back() != OvCoord{x, y}) points.push_back({x, y});
   }
   return points;
 }
 
-// Most loops of an outline come from segments that are shorter than the distance.
-bool has_short_segments(std::span<const OvCoord> points, double distance) {
+// Most loops of an outline come from segments that are shorter than the distance. An area is worth
+// the search for a single one.
+bool has_short_segments(std::span<const OvCoord> points, double distance, bool is_area) {
   double length = 0;
-  for (std::size_t i = 1; i < points.size(); ++i)
-    length += std::sqrt(ov_squared_distance(points[i - 1], points[i]));
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    const double segment = std::sqrt(ov_squared_distance(points[i - 1], points[i]));
+    if (is_area && segment < distance) return true;
+    length += segment;
+  }
   return length < distance * static_cast<double>(points.size() - 1);
 }
 
 // Around a point or a line, or along the left of an area's ring, where its outside is.
 Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool has_caps,
-          const KN_BufferValues& values) {
+          const KN_BufferValues& values, bool labels_joins) {
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
   const OvBufferStyle style{.distance = values.distance,
                             .chord_height = values.chord_height,
                             .caps = {has_caps, has_caps},
-                            .labels_joins = is_area};
+                            .labels_joins = labels_joins};
   if (is_area) points.push_back(points[1]);
   const OvBufferLine line{points};
   OvPlanarPen pen(outline, line, style);
@@ -91,9 +98,14 @@ Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool ha
   } else {
     pen.circle(0);
   }
-  if (has_short_segments(points, values.distance)) ov_buffer_deloop_line(outline, line, style);
-  if (is_area) vertices.erase(vertices.begin());  // which the turn at the first point replaces
+  const bool has_loops = has_short_segments(points, values.distance, is_area);
+  if (has_loops && !is_area) ov_buffer_deloop_line(outline, line, style);
   vertices.pop_back();
+  if (is_area) {
+    vertices.erase(vertices.begin());  // which the turn at the first point replaces
+    points.pop_back();
+    if (has_loops) ov_buffer_deloop_ring(outline, points, style);
+  }
   Ring ring;
   for (const OvOutlineVertex& vertex : vertices)
     ring.push_back(
@@ -101,25 +113,30 @@ Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool ha
   return ring;
 }
 
-// As a dissolve does: always the two that are nearest to each other, and into the middle of all.
-// False when that would move a vertex out of reach.
-bool draw_together(Ring& ring, double reach) {
+// As a dissolve does: always the two that are nearest to each other, and into the middle of all,
+// but none out of reach. False when two would stay within `least_gap`.
+bool draw_together(Ring& ring, double reach, double least_gap) {
   const auto next = [&](std::size_t i) { return i + 1 < ring.size() ? i + 1 : 0; };
   while (ring.size() > 2) {
     std::size_t first = 0;
     double least = HUGE_VAL;
-    for (std::size_t i = 0; i < ring.size(); ++i)
-      if (const double gap = ov_squared_distance(ring[i].at, ring[next(i)].at); gap < least) {
-        least = gap;
-        first = i;
-      }
+    for (std::size_t i = 0; i < ring.size(); ++i) {
+      const double gap = ov_squared_distance(ring[i].at, ring[next(i)].at);
+      if (gap >= least || ring[i].stays) continue;
+      least = gap;
+      first = i;
+    }
     if (least > 4 * reach * reach) break;
     const Corner a = ring[first], b = ring[next(first)];
     const double weight = a.weight + b.weight, of_a = a.weight / weight, of_b = b.weight / weight;
     const OvCoord middle{of_a * a.at.x + of_b * b.at.x, of_a * a.at.y + of_b * b.at.y};
     const double spread = std::max(a.spread + std::sqrt(ov_squared_distance(a.at, middle)),
                                    b.spread + std::sqrt(ov_squared_distance(b.at, middle)));
-    if (spread >= reach) return false;
+    if (spread >= reach) {
+      if (least <= least_gap * least_gap) return false;
+      ring[first].stays = true;
+      continue;
+    }
     ring[next(first)] = {middle, b.label, weight, spread};
     ring.erase(ring.begin() + static_cast<std::ptrdiff_t>(first));
   }
@@ -185,6 +202,16 @@ KN_KeptShape shape_of(const Ring& ring, const OvOutline& outline) {
   return KN_KeptShape(feature);
 }
 
+// Whether an outline that is drawn here has all that one of a run would have.
+bool can_draw(const KN_BufferOperation& op, const KN_Feature& feature, const KN_ShapeLayout& layout,
+              const KN_BufferValues& values) {
+  const bool keeps_values = layout.has_z || layout.has_m || layout.has_ids || op.target.has_z ||
+                            op.target.has_m || feature.parentage;
+  return !op.globe && !op.host_transforms && !op.to_lines && !keeps_values &&
+         values.tolerance * op.graph.params.xy_scale >= kFinestTolerance &&
+         values.distance > 2 * kClusterReach * values.tolerance;
+}
+
 }  // namespace
 
 std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op,
@@ -192,15 +219,10 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
                                                     const KN_BufferValues& values) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(feature.shape, KN_PartStarts::marked);
   const bool is_area = layout.kind == KN_SHAPE_POLYGON;
-  const bool keeps_values = layout.has_z || layout.has_m || layout.has_ids || op.target.has_z ||
-                            op.target.has_m || feature.parentage;
-  const double on_grid = values.tolerance * op.graph.params.xy_scale;
-  if (op.globe || op.host_transforms || op.tracks || op.to_lines || keeps_values ||
-      layout.parts > 1 || (!layout.has_parts() && layout.points > 1) ||
-      layout.points > kMostPoints || !(on_grid >= kFinestTolerance) ||
-      !(values.distance > 2 * kClusterReach * values.tolerance))
+  if (!can_draw(op, feature, layout, values) || (op.tracks && !is_area) || layout.parts > 1 ||
+      (!layout.has_parts() && layout.points > 1) || layout.points > kMostPoints)
     return std::nullopt;
-  const std::vector<OvCoord> points = points_of(feature.shape, layout);
+  const std::vector<OvCoord> points = points_of(feature.shape, layout, 0, layout.points);
   if (points.empty() || (is_area && points.size() < 4)) return std::nullopt;
   // The outline of a closed line meets itself at the seam. Flat ends leave nothing of a point.
   const bool is_flat = layout.has_parts() && !is_area && op.options.flat();
@@ -213,17 +235,56 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   Ring ring;
   try {
     for (const OvCoord& at : points) boundary.push_back(outline.to_grid(at));
-    ring = draw(outline, points, is_area, !is_flat, values);
+    ring = draw(outline, points, is_area, !is_flat, values, is_area);
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return std::nullopt;
   }
   // Where a boundary crosses itself, however little, its outline may run through the area.
-  const double reach = kClusterReach * on_grid;
-  if (!draw_together(ring, reach) || !turn_to_start(ring) ||
-      !is_clear(desk.work.pools, closed_ring_of(ring), 2 * reach) ||
+  const double scale = op.graph.params.xy_scale;
+  const double least_gap = 2 * kClusterReach * op.graph.params.xy_tolerance * scale;
+  if (!draw_together(ring, kClusterReach * values.tolerance * scale, least_gap) ||
+      !turn_to_start(ring) || !is_clear(desk.work.pools, closed_ring_of(ring), least_gap) ||
       (is_area && !is_clear(desk.work.pools, boundary, kGridSlack)))
     return std::nullopt;
   return shape_of(ring, outline);
+}
+
+KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Feature& area,
+                                      const KN_BufferValues& values, bool labels_arcs) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
+  if (!can_draw(op, area, layout, values)) return {};
+  Desk desk(op);
+  OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(area.shape, layout)));
+  std::vector<std::vector<OvCoord>> rings;
+  std::deque<std::vector<OvPoint>> boundaries;  // which stay in place for the index
+  OvRingIndex index(desk.work.pools, std::llround(kGridSlack));
+  KN_KeptShapes outlines;
+  try {
+    for (int32_t part = 0; part < layout.parts; ++part) {
+      if (area.shape[layout.starts + part] < 0) continue;
+      rings.push_back(points_of(area.shape, layout, KN_Shape_Part_Begin(area.shape, layout, part),
+                                KN_Shape_Part_End(area.shape, layout, part)));
+      if (rings.back().size() < 4 || KN_Shape_Ring_Area(area.shape, layout, part) <= 0) return {};
+      std::vector<OvPoint>& boundary = boundaries.emplace_back();
+      for (const OvCoord& at : rings.back()) boundary.push_back(outline.to_grid(at));
+      index.add(boundary);
+      if (index.comes_near_itself(static_cast<int32_t>(boundaries.size()) - 1)) return {};
+    }
+    bool stand_apart = true;
+    index.sort();
+    index.each_two_near([&](int32_t a, int32_t b) { stand_apart &= index.stand_apart(a, b); });
+    if (!stand_apart || !index.looks.are_left()) return {};
+
+    for (std::vector<OvCoord>& ring : rings) {
+      outline.vertices.clear();
+      outline.double_arc = {};
+      outlines.push_back(
+          shape_of(draw(outline, std::move(ring), true, true, values, labels_arcs), outline));
+    }
+  } catch (const OvprocStatEnum&) {  // the runs will say so in their way
+    return {};
+  }
+  return outlines;
 }
 
 bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,

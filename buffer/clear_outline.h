@@ -11,10 +11,17 @@
 
 // What the outline and the dissolve of those values would give, with the context's tolerance.
 // Nothing when in doubt; also for several parts, a shrinking area, a globe, a host that transforms
-// features, tracks, and wherever Z, M, identifiers or parentage are kept.
+// features, lines on tracks, and wherever Z, M, identifiers or parentage are kept.
 std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op,
                                                     const KN_Feature& feature,
                                                     const KN_BufferValues& values);
+
+// The outer sides of a growing area's rings, each with all that lies in it. Together they are the
+// buffer, though they may cross each other and themselves. None when in doubt; also for an area
+// that has a hole or touches itself, a globe, a host that transforms features, and wherever Z, M,
+// identifiers or parentage are kept. Arcs get numbers only if asked.
+KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Feature& area,
+                                      const KN_BufferValues& values, bool labels_arcs);
 
 // Adds that buffer to the operation's, with the feature's row; `source` is as for KN_Buffer_Keep.
 // Arcs have parentage only in the last zone. False when there is no such buffer.

@@ -52,7 +52,8 @@ bool adds_nothing(std::span<const OvOutlineVertex> loop, const OvPoint& crossing
   const bool on_one_side = std::ranges::is_sorted(loop, {}, &OvOutlineVertex::from) ||
                            std::ranges::is_sorted(loop, std::greater{}, &OvOutlineVertex::from);
   const auto [first, last] = std::minmax(loop.front().from, loop.back().from);
-  if (!on_one_side || !runs_one_way(line.points.subspan(first, last - first + 1)) ||
+  if (!on_one_side ||
+      !measure.covers_loop(line.points.subspan(first, last - first + 1), crossing) ||
       !measure.on_rim(crossing, first, last))
     return false;
   for (std::size_t k = 1; k + 2 < loop.size(); ++k)
@@ -169,7 +170,7 @@ class LineTree {
   std::vector<KN_Mbr> boxes_;
 };
 
-class PlanarMeasure final : public OvLoopMeasure {
+class PlanarMeasure : public OvLoopMeasure {
  public:
   PlanarMeasure(const OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style)
       : outline_(outline),
@@ -201,11 +202,29 @@ class PlanarMeasure final : public OvLoopMeasure {
     return !tree_.nearest(outline_.from_grid(at), depth_ - sag_, {first, last});
   }
 
- private:
+ protected:
   const OvOutline& outline_;
+
+ private:
   const LineTree tree_;
   const double depth_;
   const double sag_;  // of the arcs' chords
+};
+
+// Where the circle around a crossing touches a ring on both sides of a bay, nothing in the bay
+// matters to the buffer. The bay is on the left of the ring, whose inside is on its right.
+class RingMeasure final : public PlanarMeasure {
+ public:
+  using PlanarMeasure::PlanarMeasure;
+
+  bool covers_loop(std::span<const OvCoord> piece, const OvPoint& crossing) const override {
+    const OvCoord mouth = outline_.from_grid(crossing);
+    double twice_area = 0;
+    for (std::size_t i = 1; i < piece.size(); ++i)
+      twice_area += (piece[i - 1].x - mouth.x) * (piece[i].y - mouth.y) -
+                    (piece[i].x - mouth.x) * (piece[i - 1].y - mouth.y);
+    return twice_area > 0;
+  }
 };
 
 // ---- On an ellipsoid
@@ -286,6 +305,10 @@ class GeodesicMeasure final : public OvLoopMeasure {
 
 }  // namespace
 
+bool OvLoopMeasure::covers_loop(std::span<const OvCoord> piece, const OvPoint&) const {
+  return runs_one_way(piece);
+}
+
 std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint& b,
                                                  const OvPoint& c, const OvPoint& d) {
   const OvCrackSegment one = upwards(a, b), other = upwards(c, d);
@@ -318,6 +341,27 @@ void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
                            const OvBufferStyle& style) {
   PlanarMeasure measure(outline, line, style);
   ov_buffer_deloop(outline, line, style, nullptr, measure);
+}
+
+// No loop passes the topmost vertex, so the outline is searched from there. It then goes beyond the
+// end of the ring, which therefore comes twice.
+void ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
+                           const OvBufferStyle& style) {
+  std::vector<OvCoord> twice(ring.begin(), ring.end());
+  twice.insert(twice.end(), ring.begin() + 1, ring.end());
+  std::vector<OvOutlineVertex>& vertices = outline.vertices;
+  const auto top = std::ranges::max_element(
+      vertices, {}, [](const OvOutlineVertex& vertex) { return vertex.at.y; });
+  const auto once = static_cast<int32_t>(ring.size()) - 1;
+  std::for_each(vertices.begin(), top, [&](OvOutlineVertex& vertex) { vertex.from += once; });
+  std::ranges::rotate(vertices, top);
+  vertices.push_back(vertices.front());
+  vertices.back().from += once;
+
+  const OvBufferLine line{twice};
+  RingMeasure measure(outline, line, style);
+  ov_buffer_deloop(outline, line, style, nullptr, measure);
+  vertices.pop_back();
 }
 
 void ov_geodesic_deloop_line(OvOutline& outline, const OvGeodesicLine& line,

@@ -14,10 +14,14 @@ struct OvGlobe;
 std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint& b,
                                                  const OvPoint& c, const OvPoint& d);
 
-// What the search has to know about the distance to the buffered line.
+// What the search has to know about the buffered line.
 class OvLoopMeasure {
  public:
   virtual ~OvLoopMeasure() = default;
+
+  // Whether a piece that made a loop with that crossing would cover the loop's inside without it.
+  // As a rule, where it runs one way.
+  virtual bool covers_loop(std::span<const OvCoord> piece, const OvPoint& crossing) const;
 
   // Both ask about the buffer of the piece of the line between two of its points.
 
@@ -39,6 +43,12 @@ void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBuff
 
 // The same with the measures of the plane.
 void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
+                           const OvBufferStyle& style);
+
+// The same for the outer side of an area's only ring, which must not cross itself: a closed outline
+// that does not repeat its first vertex. The area covers its inside, so every loop may go that has
+// closed a bay.
+void ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
                            const OvBufferStyle& style);
 
 // Fewer places make no loops worth the search on an ellipsoid.

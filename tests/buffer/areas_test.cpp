@@ -260,6 +260,26 @@ TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
   }
 }
 
+// The outer sides of rings are enough for that, unless an area crosses itself.
+TEST_F(AreaBufferThreads, BaysAndIslandsKeepTheDistance) {
+  Part comb{{0, -5}};
+  for (int tooth = 0; tooth < 12; ++tooth) {
+    const double x = 4 * tooth, height = 5 + tooth * 7 % 23;
+    comb.insert(comb.end(), {{x, 0}, {x, height}, {x + 1, height}, {x + 1, 0}});
+  }
+  comb.insert(comb.end(), {{45, -5}, {0, -5}});
+  const Part bow{{60, 0}, {60, 30}, {90, 10}, {90, 20}, {60, 0}};  // one half runs backwards
+  const std::vector<Part> cases[] = {{comb}, {comb, box(50, 20, 55, 25)}, {bow}};
+  for (const std::vector<Part>& rings : cases)
+    for (const double distance : {0.4, 3.0, 12.0, 50.0}) {
+      areas.features.clear();
+      add(areas, "a", Geometry::polygon, rings);
+      use_tracks(distance > 10);
+      ASSERT_EQ(buffer(distance, distance / 400, {kNonPlanar}), KN_OK);
+      EXPECT_LT(error(distance), bound(distance, distance / 400)) << distance;
+    }
+}
+
 // Features of a few tolerances that touch and overlap, by distances of that size.
 TEST_F(AreaBufferThreads, AFineCoastTakesOneZoneWhicheverWayItRuns) {
   const Part coast = star({50, 50}, 2000, [](int i) { return i % 4 ? 30 : 31; });
