@@ -1,14 +1,15 @@
 #include "platform/temporary_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
-#include <filesystem>
-#include <system_error>
 
 namespace {
+
+constexpr mode_t kForUserAlone = 0600;
 
 FILE* stream_of(int file, const char* mode) {
   if (file < 0) return nullptr;
@@ -59,14 +60,15 @@ int64_t write_at(FILE* file, int64_t position, const void* source, int64_t bytes
 }
 
 // File systems write what has been emptied to the disk as it is closed, which takes milliseconds.
-// So a log that starts anew is a new file.
+// So a log that starts anew is a new file. One that belongs to another user, or that others may
+// read, is emptied all the same, since a new one would shut them out.
 FILE* open_log_file(const std::string& path, bool truncate) {
-  std::error_code error;
-  if (truncate &&
-      std::filesystem::symlink_status(path, error).type() == std::filesystem::file_type::regular)
+  struct stat old {};
+  if (truncate && lstat(path.c_str(), &old) == 0 && old.st_mode == (S_IFREG | kForUserAlone) &&
+      old.st_uid == geteuid())
     unlink(path.c_str());
   const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : O_APPEND);
-  return stream_of(open(path.c_str(), flags, 0600), truncate ? "w" : "a");
+  return stream_of(open(path.c_str(), flags, kForUserAlone), truncate ? "w" : "a");
 }
 
 void redirect_log_file(FILE* stream, FILE* other) {

@@ -95,12 +95,13 @@ class AreaPass {
     return simple.parts() > 0 && attempt(area, true);
   }
 
-  // A chord height that was adjusted to the operation's distance would not suit an own one.
   bool attempt(KN_Feature& area, bool no_clean) {
-    const KN_BufferValues given =
-        KN_Buffer_Get_Feature_Params(op_.graph, op_.context, area, op_.values).value_or(given_);
     return run(
         [&] {
+          // A chord height that was adjusted to the operation's distance would not suit an own one.
+          const KN_BufferValues given =
+              KN_Buffer_Get_Feature_Params(op_.graph, op_.context, area, op_.values)
+                  .value_or(given_);
           if (is_red_)
             red_.buffer(area, given, no_clean);
           else

@@ -104,17 +104,23 @@ TEST(LogFile, IsNotWrittenThroughALink) {
   EXPECT_EQ(std::filesystem::file_size(victim), 8u);
 }
 
-// To empty the old one would have the disk write it at once.
-TEST(LogFile, StartsAnewInANewFile) {
-  const ScratchFolder folder;
-  const std::string log = folder.path / "log", old = folder.path / "old";
-  std::ofstream(log) << "yesterday";
-  std::filesystem::create_hard_link(log, old);
-  FILE* file = open_log_file(log, true);
-  ASSERT_TRUE(file);
-  std::fclose(file);
-  EXPECT_EQ(std::filesystem::file_size(log), 0u);
-  EXPECT_EQ(std::filesystem::file_size(old), 9u);
+// To empty the old one would have the disk write it at once. But whoever was let at it stays so.
+TEST(LogFile, StartsAnewInANewFileUnlessOthersReadIt) {
+  using std::filesystem::perms;
+  constexpr perms kForUser = perms::owner_read | perms::owner_write;
+  for (const perms allowed : {kForUser, kForUser | perms::group_read}) {
+    const ScratchFolder folder;
+    const std::string log = folder.path / "log", old = folder.path / "old";
+    std::ofstream(log) << "yesterday";
+    std::filesystem::permissions(log, allowed);
+    std::filesystem::create_hard_link(log, old);
+    FILE* file = open_log_file(log, true);
+    ASSERT_TRUE(file);
+    std::fclose(file);
+    EXPECT_EQ(std::filesystem::file_size(log), 0u);
+    EXPECT_EQ(std::filesystem::file_size(old), allowed == kForUser ? 9u : 0u);
+    EXPECT_EQ(std::filesystem::status(log).permissions(), allowed);
+  }
 }
 
 TEST(ParallelInvokeThreads, RunsEveryTaskOnceAndTheFirstHere) {

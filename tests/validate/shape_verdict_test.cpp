@@ -1,6 +1,8 @@
 #include <cmath>
 #include <cstring>
+#include <numbers>
 
+#include "tests/support/effort.h"
 #include "tests/validate/shape_fixture.h"
 
 namespace {
@@ -25,6 +27,8 @@ TEST_F(ShapeVerdict, NamesTheFault) {
   curved[0] = 51;
   curved.push_back(1);
   unknown[0] = 31;
+  Words late = areas({ring});
+  late[11] = 1;  // where its only part starts
   const Words measured =
       write_shape({Geometry::polyline, {{{0, 0, 0, 0}, {10, 10, 10, 10}}}, true, true});
   constexpr std::size_t kLastX = 16, kLeastZ = 20, kLastZ = 26, kLastM = 34;
@@ -47,7 +51,7 @@ TEST_F(ShapeVerdict, NamesTheFault) {
       {"closed, planar", lines({ring}), kPlanarLines, 0},
       {"closed", lines({ring}), kLines, 3},
       {"bow", areas({{{0, 0}, {10, 10}, {10, 0}, {0, 10}, {0, 0}}}), kAreas, 3},
-      {"pinched", areas({{{0, 0}, {0, 10}, {5, 0.0005}, {10, 10}, {10, 0}, {0, 0}}}), kAreas, 3},
+      {"pinched", areas({{{0, 0}, {0, 10}, {5, 0.0014}, {10, 10}, {10, 0}, {0, 0}}}), kAreas, 3},
       {"near vertices", lines({{{0, 0}, {5, 0}, {5, 0.0005}, {5, 5}}}), kPlanarLines, 3},
       {"point", write_shape({Geometry::point, {{{1, 2}}}}), kAreas, 4, false},
       {"curves", curved, kAreas, 5, false},
@@ -55,6 +59,7 @@ TEST_F(ShapeVerdict, NamesTheFault) {
       {"side by side", areas({ring, square(10, 0, 10)}), kAreas, 6},
       {"backwards", areas({backwards(ring)}), kAreas, 7},
       {"open", areas({{{0, 0}, {10, 0}, {10, 10}}}), kAreas, 8},
+      {"open without its first vertex", late, kAreas, 8},
       {"there and back", lines({stroke, backwards(stroke)}), kPlanarLines, 9},
       {"fork", lines({{{0, 0}, {5, 0}, {9, 0}}, {{5, 0}, {5, 5}}}), kPlanarLines, 9, true, 0},
       {"a part without length", lines({stroke, {{3, 7}}}), kLines, 10, true, 2},
@@ -92,6 +97,44 @@ TEST_F(ShapeVerdict, LinesMayBeUprightWhereZIsSpread) {
   EXPECT_EQ(verdict_of(write_shape(line({square(0, 0, 10)})), kLines), KN_SVALID_OK);
   EXPECT_EQ(verdict_of(write_shape(line({{{0, 0}, {9, 9}}, {{0, 9}, {9, 0}}})), kLines),
             KN_SVALID_CUT_OR_MERGED);
+}
+
+TEST_F(ShapeVerdict, AnOutlineThatStaysAwayFromItselfNeedsNoRun) {
+  const auto effort_of = [this](std::vector<Path> rings) {
+    const Words shape = write_shape(polygon(std::move(rings)));
+    KN_SVALID_STATUS verdict{};
+    return fine_effort(context, [&] {
+      return KN_Shape_Validate(context, shape.data(), kAreas, kTolerance, &verdict);
+    });
+  };
+  const Path ring = square(0, 0, 10);
+  EXPECT_EQ(effort_of({ring}), 0);
+  EXPECT_GT(effort_of({ring, backwards(square(2, 2, 2))}), 0);
+
+  // Yet the host can stop what takes long.
+  constexpr int kMany = 20'000;
+  Path circle;
+  for (int i = kMany; i > 0; --i) {
+    const double turn = 2 * std::numbers::pi * i / kMany;
+    circle.push_back({50 * std::cos(turn), 50 * std::sin(turn)});
+  }
+  circle.push_back(circle.front());
+  EXPECT_GT(effort_of({circle}), 0);
+}
+
+TEST_F(ShapeVerdict, TheExtentOfTheContextMustFitOnTheGrid) {
+  const Words shape = write_shape(polygon({square(0, 0, 10)}));
+  const struct {
+    KN_Mbr extent;
+    int32_t code;
+  } cases[] = {{{0, 0, 20, 20}, 0}, {{0, 0, 1e300, 20}, 243}, {{0, 0, 20, 1e300}, 244}};
+  for (const auto& [extent, code] : cases) {
+    params.extent = extent;
+    KN_Context_Set_Params(context, &params);
+    KN_SVALID_STATUS verdict{};
+    EXPECT_EQ(KN_Shape_Validate(context, shape.data(), kAreas, kTolerance, &verdict).code, code);
+    EXPECT_EQ(verdict, code ? KN_SVALID_UNDECIDED : KN_SVALID_OK);
+  }
 }
 
 TEST_F(ShapeVerdict, IsUndecidedAfterAFailure) {

@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "host/mbr.h"
+#include "host/progress.h"
 #include "host/shape_measures.h"
+#include "ovproc/base/coords.h"
 #include "ovproc/base/ring_index.h"
 #include "ovproc/base/tolerances.h"
 #include "request/runs.h"
@@ -55,43 +57,59 @@ std::optional<KN_SVALID_STATUS> verdict_at_sight(const int32_t* shape) {
   return verdict == KN_SVALID_OK ? std::nullopt : std::optional(verdict);
 }
 
+OvCoordFrame grid_of(const KN_GraphParams& graph) {
+  OvCoordFrame grid;
+  grid.mapping.rounding = OvRounding::false_origin;
+  grid.mapping.xy.x_origin = graph.x_origin;
+  grid.mapping.xy.y_origin = graph.y_origin;
+  grid.mapping.xy.scale = graph.xy_scale;
+  ov_coord_set_valid_ranges(grid);
+  return grid;
+}
+
+OvPoint on_grid(const OvCoordFrame& grid, double x, double y) {
+  return {ov_coord_x_to_grid(grid.mapping, x), ov_coord_y_to_grid(grid.mapping, y)};
+}
+
+// Whether a run surely takes an extent. The tolerance is in grid units.
+bool suits_run(const OvCoordFrame& grid, const KN_Mbr& extent, double tolerance) {
+  constexpr double kFinestTolerance = 6;  // a run takes a finer grid for less
+  constexpr double kLeastWidth = 10;      // tolerances; a run refuses an extent of less than 5
+  const OvPoint low = on_grid(grid, extent.xmin, extent.ymin),
+                high = on_grid(grid, extent.xmax, extent.ymax);
+  return tolerance >= kFinestTolerance && ov_coord_in_range(grid, low) &&
+         ov_coord_in_range(grid, high) &&
+         static_cast<double>(std::max(high.x - low.x, high.y - low.y)) > kLeastWidth * tolerance;
+}
+
 // Whether an area has only one outline, which plainly stays away from itself, as most do. No run
 // would find a fault in it.
-bool is_plainly_sound(const KN_ContextParams& given, const int32_t* shape, double tolerance) {
-  constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
-  constexpr double kLeastFrame = 10;      // tolerances; a run refuses one of less than 5
+bool is_plainly_sound(KN_Context& host, const int32_t* shape, double tolerance) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape);
-  const double reach = (tolerance > 0 ? tolerance : given.xy_tolerance) * given.xy_scale;
-  if (layout.parts != 1 || layout.has_z || layout.has_m || !(reach >= kFinestTolerance))
-    return false;
-
-  const auto on_grid = [&](double x, double y) -> OvPoint {
-    constexpr OvRounding kRounding = OvRounding::false_origin;
-    return {ov_coord_to_grid(x, given.x_origin, given.xy_scale, kRounding),
-            ov_coord_to_grid(y, given.y_origin, given.xy_scale, kRounding)};
-  };
-  const KN_Mbr box = KN_Shape_Box(shape, layout);
-  const KN_Mbr frame = KN_Mbr_Contains(given.extent, box) ? given.extent : box;
-  const OvPoint low = on_grid(frame.xmin, frame.ymin), high = on_grid(frame.xmax, frame.ymax);
-  const int64_t width = std::max(high.x - low.x, high.y - low.y);
-  if (low.x < 0 || low.y < 0 || high.x > OV_GRID_LIMIT || high.y > OV_GRID_LIMIT ||
-      !(static_cast<double>(width) > kLeastFrame * reach))
+  const KN_GraphParams graph = KN_Shape_Graph_Params(host, shape, tolerance);
+  const OvCoordFrame grid = grid_of(graph);
+  const double reach = graph.xy_tolerance * graph.xy_scale;
+  if (layout.parts != 1 || layout.has_z || layout.has_m || !suits_run(grid, graph.extent, reach))
     return false;
 
   std::vector<OvPoint> ring;
-  for (int32_t i = 0; i < layout.points; ++i) {
+  for (int32_t i = KN_Shape_Part_Begin(shape, layout, 0); i < layout.points; ++i) {
     const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
-    ring.push_back(on_grid(x, y));
+    ring.push_back(on_grid(grid, x, y));
   }
   if (ring.size() < 4 || ring.front() != ring.back() || ov_twice_ground(ring) <= 0) return false;
-  KN_PoolSet pools;
+  KN_PoolSet pools;  // through which the index asks whether to go on
+  pools.hooks.context = &host;
+  pools.hooks.interrupt = [](void* context) {
+    return KN_Interrupt_Ask(*static_cast<KN_Context*>(context), nullptr).code;
+  };
   OvRingIndex index(pools, std::llround(std::ceil(2 * kClusterReach * reach)));
   index.add(ring);
   return !index.comes_near_itself(0);
 }
 
 struct Validation {
-  const KN_Context& context;
+  KN_Context& context;
   const int32_t* shape;
   KN_STYPE kind;
   double tolerance;
@@ -125,8 +143,7 @@ struct Validation {
   }
 
   KN_SVALID_STATUS judge() const {
-    if (kind == KN_STYPE_AREAS && is_plainly_sound(context.settings.params, shape, tolerance))
-      return KN_SVALID_OK;
+    if (kind == KN_STYPE_AREAS && is_plainly_sound(context, shape, tolerance)) return KN_SVALID_OK;
     const KN_SimplifiedShape simplified = simplify(kind);
     const bool of_lines = kind == KN_STYPE_LINES;
     // Vertices that lie above each other count as merged in the run that keeps them all.

@@ -11,17 +11,6 @@ namespace {
 
 constexpr int32_t kShapeSite = 1113, kParentageSite = 1063;
 
-KN_GraphParams graph_params(const KN_ContextParams& given, const KN_Mbr& box, double tolerance) {
-  KN_GraphParams params{};
-  params.extent = KN_Mbr_Contains(given.extent, box) ? given.extent : box;
-  params.xy_tolerance = tolerance > 0 ? tolerance : given.xy_tolerance;
-  KN_Copy_Grid(given, params);
-  // The run measures it by the frame, but a shape in one place has none.
-  if (params.xy_tolerance * params.xy_scale > static_cast<double>(OV_GRID_LIMIT))
-    throw KN_Status{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE};
-  return params;
-}
-
 int32_t* listed_copy(KN_PtrList<KN_ShapeCell>& list, const KN_ShapeWords& words, int32_t site) {
   if (words.empty()) return nullptr;
   return KN_Insert_At_Site(site, [&] {
@@ -36,6 +25,20 @@ int32_t* listed_copy(KN_PtrList<KN_ShapeCell>& list, const KN_ShapeWords& words,
 
 }  // namespace
 
+KN_GraphParams KN_Shape_Graph_Params(const KN_Context& host, const int32_t* shape,
+                                     double tolerance) {
+  const KN_ContextParams& given = host.settings.params;
+  const KN_Mbr box = KN_Shape_Get_Envelope(shape);
+  KN_GraphParams params{};
+  params.extent = KN_Mbr_Contains(given.extent, box) ? given.extent : box;
+  params.xy_tolerance = tolerance > 0 ? tolerance : given.xy_tolerance;
+  KN_Copy_Grid(given, params);
+  // The run measures it by the frame, but a shape in one place has none.
+  if (params.xy_tolerance * params.xy_scale > static_cast<double>(OV_GRID_LIMIT))
+    throw KN_Status{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE};
+  return params;
+}
+
 KN_ShapeWorkplace::KN_ShapeWorkplace(const KN_Context& host, const int32_t* shape,
                                      double tolerance) {
   context_.callbacks.Interrupt_Call = host.callbacks.Interrupt_Call;
@@ -48,7 +51,7 @@ KN_ShapeWorkplace::KN_ShapeWorkplace(const KN_Context& host, const int32_t* shap
   context_.memory.allocation_limit = host.memory.allocation_limit;
 
   graph_.context = &context_;
-  graph_.params = graph_params(host.settings.params, KN_Shape_Get_Envelope(shape), tolerance);
+  graph_.params = KN_Shape_Graph_Params(host, shape, tolerance);
 }
 
 KN_BlockPtr<KN_ClassImage> KN_ShapeWorkplace::image_of(const int32_t* shape,

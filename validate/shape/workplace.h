@@ -17,13 +17,18 @@ void KN_Copy_Grid(const From& from, To& to) {
   to.m_scale = from.m_scale;
 }
 
+// Extent, grid and tolerance of the runs for a line or polygon. A tolerance that is not above 0
+// stands for that of the host's context. Throws OV_TOLERANCE_TOO_LARGE for one that does not fit on
+// the grid.
+KN_GraphParams KN_Shape_Graph_Params(const KN_Context& host, const int32_t* shape,
+                                     double tolerance);
+
 // Where the runs for one shape take place: a context, a graph and a channel cache of their own. So
 // nothing of the host's context changes, and an operation that is under way there, even on several
 // threads, notices nothing. Of the host's callbacks only interrupt and distress are called.
 class KN_ShapeWorkplace {
  public:
-  // For a line or polygon. A tolerance that is not above 0 stands for that of the host's context.
-  // Throws OV_TOLERANCE_TOO_LARGE for one that does not fit on the grid.
+  // Throws what KN_Shape_Graph_Params does.
   KN_ShapeWorkplace(const KN_Context& host, const int32_t* shape, double tolerance);
 
   // A finished image with the parts of a shape as lines. It must not outlive the workplace.
