@@ -94,17 +94,16 @@ void each_common_feature(const OvVertexAttr* a, const OvVertexAttr* b, Visit vis
 
 // Whether sides that name no feature of the values mean that the segment's own have none. Other
 // runs may number features in another way there.
-bool names_all_along(const OvParamBlock& params) {
+bool overlays_classes(const OvParamBlock& params) {
   return params.layer_count > 1 && !params.dissolve_mode && !params.markers.no_crack_cluster &&
-         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR,
-                        OV_OP_SPLIT_AREA);
+         params.code_is(OV_OP_OVERLAY, OV_OP_OVERLAY_NONPLANAR, OV_OP_CLIP_AREAS_NONPLANAR);
 }
 
 // The features that run along a segment, sorted; none where that is not known or does not matter.
 std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList& a,
                                        const OvAttrList& b, const OvSides& sides) {
   const OvStoreRules& rules = work.store.rules;
-  const bool sides_are_sure = names_all_along(*work.params);
+  const bool sides_are_sure = overlays_classes(*work.params);
   const bool has_no_choice = a.first == a.last || b.first == b.last;
   if ((has_no_choice && !sides_are_sure) || rules.depth_count || rules.pair_features ||
       work.params->code_is(OV_OP_COVERAGE))
@@ -114,9 +113,12 @@ std::vector<OvClassKey> features_along(const OvWorkArea& work, const OvAttrList&
     for (const OvClassEntry* entry = list ? list->first : nullptr; entry; entry = entry->next)
       along.push_back(ov_key_abs(entry->key));
   std::ranges::sort(along);
+  // Where the lines that split an area have no heights, its own are better than none.
+  const bool needs_z = work.params->code_is(OV_OP_SPLIT_AREA) && work.params->has_z;
   bool names_any = false;
-  each_common_feature(a.first, b.first, [&](const OvVertexAttr* entry, const OvVertexAttr*) {
-    names_any |= std::ranges::binary_search(along, entry->key);
+  each_common_feature(a.first, b.first, [&](const OvVertexAttr* at_a, const OvVertexAttr* at_b) {
+    const bool has_z = at_a->z != OV_GRID_NULL && at_b->z != OV_GRID_NULL;
+    names_any |= (has_z || !needs_z) && std::ranges::binary_search(along, at_a->key);
   });
   if (!names_any && !sides_are_sure) along.clear();
   return along;

@@ -36,6 +36,7 @@ void ov_vattr_list_merge(KN_PoolSet& pools, OvAttrList*& a, OvAttrList*& b);
 // no feature is at both ends. Only features count that run along the segment, as its sides tell.
 // Where they cannot tell, a feature counts whichever way it takes between the ends: lines in runs
 // without self lists, and all features when the sides count depths, number features in another
-// way, or, outside an overlay of classes and the split of an area, name none of those at both ends.
+// way, or, outside an overlay of classes, name none of those at both ends. In the split of an area
+// with heights, those without one do not count as named.
 OvAttrList* ov_vattr_interpolate(OvWorkArea& work, const OvAttrList* a, const OvAttrList* b,
                                  const OvSides& sides, double t);

@@ -60,16 +60,45 @@ TEST_F(AreaSplitTest, InsideASlantingAreaTheLineHasTheOnlyHeights) {
                                          "4 L (15 30 4, 15 35 4, 15 40 4, 20 40 4, 20 30 4)"}));
 }
 
-// Between the two places where a line cuts its outline, the area runs nowhere along it.
-TEST_F(AreaSplitTest, WhereLinesCrossInsideAnAreaItHasNoHeight) {
-  parcels.has_z = cuts.has_z = true;
+// Between the two places where a line cuts its outline, the area runs nowhere along it. Its height
+// there is better than none.
+TEST_F(AreaSplitTest, WhereLinesCrossInsideAnAreaItsHeightCountsOnlyIfTheyHaveNone) {
+  parcels.has_z = true;
   add(parcels, "S", Geometry::polygon,
       {{{24, 4, 10}, {24, 16, 10}, {32, 16, 30}, {32, 4, 30}, {24, 4, 10}}});
-  add(cuts, "X", Geometry::polyline,
-      {{{14, 2, 500}, {40, 16, 500}}, {{38, 8, 500}, {24, 12, 500}}});
+  const Class whole = parcels;
   open();
-  ASSERT_EQ(KN_Areas_Split_And_Auto_Complete(nullptr, areas, lines), KN_OK);
-  EXPECT_THAT(drawings(parcels), testing::Each(testing::HasSubstr("29.6 10.4 500")));
+  for (const bool lines_have_z : {true, false}) {
+    parcels = whole;
+    cuts.features.clear();
+    cuts.has_z = lines_have_z;
+    add(cuts, "X", Geometry::polyline,
+        {{{14, 2, 500}, {40, 16, 500}}, {{38, 8, 500}, {24, 12, 500}}});
+    ASSERT_EQ(KN_Areas_Split_And_Auto_Complete(nullptr, areas, lines), KN_OK);
+    EXPECT_THAT(drawings(parcels),
+                testing::Each(testing::HasSubstr(lines_have_z ? "29.6 10.4 500" : "29.6 10.4 24")));
+  }
+}
+
+TEST_F(AreaSplitTest, WhatALongLineDoesFarAwayChangesNothing) {
+  parcels.has_z = cuts.has_z = true;
+  add(parcels, "A", Geometry::polygon, {box(10, 10, 20, 20, 4)});
+  add(parcels, "B", Geometry::polygon, {box(30, 10, 40, 20, 4)});
+  const Class whole = parcels;
+  open();
+  Part line = {{5, 15, 7}, {25, 15, 7}, {25, 60, 7}, {45, 60, 7}, {45, 15, 7}, {25, 12, 7}};
+  std::vector<Drawings> split;
+  for (const int32_t more : {0, 1000}) {
+    for (int32_t i = more; i > 0; --i)
+      line.insert(line.begin() + 3, {25 + i * 0.02, 60. + i % 2, 7});
+    parcels = whole;
+    cuts.features.clear();
+    add(cuts, "X", Geometry::polyline, {line});
+    ASSERT_EQ(KN_Areas_Split_With_Lines(nullptr, areas, lines), KN_OK);
+    split.push_back(drawings(parcels));
+  }
+  EXPECT_EQ(split[0].size(), 4U);
+  EXPECT_EQ(split[0], split[1]);
 }
 
 TEST_F(AreaSplitTest, GroupsThePiecesOfSeveralOuterRings) {
