@@ -159,7 +159,8 @@ class Search {
 
   // Where points lie in the boxes of many lines, the search gives up. It is far quicker to ask
   // which points each way comes near. One run over those and their lines takes no longer than one
-  // over everything. False where there are no points, or too many near the lines.
+  // over everything, and tiny lines drop out as in that, which needs all their neighbours. False
+  // where there are no points, or too many near the lines.
   bool open_near_points() {
     if (inputs_.first.kind != KN_FTYPE_POINT) return false;
     related_.clear();

@@ -241,18 +241,20 @@ TEST(PlainPairsSearch, LeavesHeapsToNoRun) {
   EXPECT_EQ(Session(crowded).relate(AA, kTouches), touching);
 }
 
-TEST(PlainPairsSearch, LeavesPointsAmongCrossingLinesToNoRun) {
+TEST(PlainPairsSearch, LeavesOfPointsAmongCrossingLinesOnlyThoseNearToARun) {
   dense::Graph crossing{{{KN_CLASS_POINTS}, {KN_CLASS_LINES}}};
-  for (int i = 0; i < 400; ++i) {
+  Tuples on_lines;
+  for (int32_t i = 1; i <= 400; ++i) {
     const double x = 10 + i * .05;
-    crossing.layers[0].shapes.push_back(point(35 + i * .05, 40));
+    const bool is_on_line = i % 4 == 0;
+    crossing.layers[0].shapes.push_back(is_on_line ? point(x, 35) : point(x + 25, 40));
     crossing.layers[1].shapes.push_back(line(box(x, x, x + 50, x + 50).parts[0]));
+    if (is_on_line) on_lines.push_back({1, i, 2, i});
   }
-  crossing.layers[0].shapes.push_back(point(10, 30));  // on the first line
   const auto runs = search(kPointLine, kMeetsOutline, crossing).pairs.runs;
   ASSERT_EQ(runs.size(), 1u);
-  EXPECT_LE(runs[0].size(), 4u);
-  EXPECT_EQ(Session(crossing).relate(PL, kMeetsOutline), (Tuples{{1, 401, 2, 1}}));
+  EXPECT_LE(runs[0].size(), 2 * on_lines.size() + 2);
+  EXPECT_EQ(Session(crossing).relate(PL, kMeetsOutline), on_lines);
 }
 
 TEST(PlainPairsSearch, LeavesManyShortRunsThatAskWhetherToGoOn) {
