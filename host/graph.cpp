@@ -5,8 +5,9 @@
 #include <memory>
 #include <utility>
 
-#include "glenvor/tolerance.h"
 #include "host/callbacks.h"
+#include "ovproc/base/coords.h"
+#include "ovproc/base/tolerances.h"
 #include "runtime/open_records.h"
 
 namespace {
@@ -78,11 +79,17 @@ void end_graph(KN_Context& context, KN_Graph* graph) {
     free_graph(context, context.graphs, graph);
 }
 
-// Tiles reach some tolerances beyond their borders, which one below the grid's would not move.
+// Tiles reach some tolerances beyond their borders. One that is lost in the rounding of coordinates
+// would not take them there. So it is raised to what runs make of it: they work on the finest grid
+// that the extent allows where the graph's is too coarse for the tolerance.
 void raise_tolerance(KN_GraphParams& params) {
   double least = 0;
-  if (params.xy_tolerance > 0 && KN_Get_Minimum_XYTolerance(params.xy_scale, &least).ok())
-    params.xy_tolerance = std::max(params.xy_tolerance, least);
+  try {
+    ov_tol_for_extent(params.extent, ov_precision_kind(KN_OPTION_PRECISION_FULL), least);
+  } catch (const OvprocStatEnum) {  // no grid suits the extent; the runs will tell
+  }
+  least = std::min(least, kMinXYGridTolerance / params.xy_scale);
+  if (params.xy_tolerance > 0) params.xy_tolerance = std::max(params.xy_tolerance, least);
 }
 
 }  // namespace

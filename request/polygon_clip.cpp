@@ -296,10 +296,11 @@ void keep_vertex(const KN_RingView& part, int32_t i, KN_Assembly& kept) {
   if (part.m) kept.m.append(load<double>(part.m + int64_t{2} * i), nullptr);
 }
 
-// What is no number passes: the range check of the run refuses it.
+// What is infinite or no number passes: the range check of the run refuses it.
 bool is_near(const KN_CoordPair& a, const KN_CoordPair& b, const KN_Mbr& box) {
-  return !((a.x < box.xmin && b.x < box.xmin) || (a.x > box.xmax && b.x > box.xmax) ||
-           (a.y < box.ymin && b.y < box.ymin) || (a.y > box.ymax && b.y > box.ymax));
+  const bool is_apart = (a.x < box.xmin && b.x < box.xmin) || (a.x > box.xmax && b.x > box.xmax) ||
+                        (a.y < box.ymin && b.y < box.ymin) || (a.y > box.ymax && b.y > box.ymax);
+  return !is_apart || !std::isfinite(a.x + a.y + b.x + b.y);
 }
 
 void keep_near_points(const KN_RingView& points, const KN_Mbr& box, KN_Assembly& kept) {

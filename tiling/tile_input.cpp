@@ -128,12 +128,12 @@ struct TileLoad {
       area = KN_ClassImage_Expand_Tile_Mbr(input.image, tile.extent, tile.level, tile.column,
                                            tile.row, kTileReach);
     overlay.unmarked = input.unmarked = KN_Tile_Inner_Box(tile, graph);
-    if (!tile.whole_extent)
-      for (Loader* one : {&overlay, &input})
-        (one->cls.kind == KN_FTYPE_LINE ? one->kept_lines : one->kept) =
-            KN_Tile_Outer_Box(tile, graph);
-    for (Loader* lines : {&overlay, &input})
-      if (lines->cls.kind == KN_FTYPE_LINE) lines->counted = tile.extent;
+    for (Loader* one : {&overlay, &input}) {
+      const bool of_lines = one->cls.kind == KN_FTYPE_LINE;
+      if (of_lines) one->counted = tile.extent;
+      if (tile.whole_extent || (of_lines && classes.numbers_segments)) continue;
+      (of_lines ? one->kept_lines : one->kept) = KN_Tile_Outer_Box(tile, graph);
+    }
   }
 
   bool wants_input() const { return overlay.loaded || !needs_overlay; }

@@ -40,6 +40,10 @@ bool KN_Chunk_Split_In_Vain(const KN_Tile& chunk, double loaded_area, double tim
 struct KN_TileInput {
   KN_Class &input, &overlay;  // may be one class
   KN_ClassImage &input_image, &overlay_image;
+
+  // Of overlays of lines whose pieces find each other by the numbers of their segments: a line then
+  // comes with all its parts, which are counted together.
+  bool numbers_segments = false;
 };
 
 // How the features of an overlay's tile are chosen.
@@ -56,7 +60,9 @@ enum class KN_TileLoader {
 
 // Loads the overlay class, then the input class, which an intersection or clip leaves out when no
 // overlay feature came. Areas without point identifiers are clipped to the outer box of their tile,
-// unless it is the only one: else a huge area would make every tile as heavy as the whole.
+// unless it is the only one: else a huge area would make every tile as heavy as the whole. So would
+// lines and multipoints that lie all over the extent: of these come the parts and points that are
+// near, unless it is said otherwise.
 //
 // A feature that leaves the tile's inner box gets the crossing mark (KN_IdEntry::part). Of lines
 // only the segments with an end in the tile count. The tile gets the count. Areas or points against

@@ -158,7 +158,9 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
   tile.gives_spares = false;
   KN_Progress_Set_Steps(context, &graph, kSteps);
   KN_Progress_Reset_Counters(context);
-  fetch(KN_TileInput{run.input, run.overlay, *input, *overlay});
+  const bool numbers_segments =
+      !run.options.planar() && KN_Class_Describe(run.input).kind == KN_FTYPE_LINE;
+  fetch(KN_TileInput{run.input, run.overlay, *input, *overlay, numbers_segments});
 
   const bool takes_all =
       run.small_runs_take_all && tile.whole_extent && tile.segments < kSmallRunSegments;

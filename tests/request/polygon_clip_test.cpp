@@ -148,6 +148,7 @@ TEST(PolygonClip, KeepsOfAnyFeatureWhatLiesNear) {
   EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}, {9, 5}}}}), " (5 5, 9 5)");
   EXPECT_EQ(near({multipoint, {{{5, 5}, {30, 9}}}, false, false, true}), "all");
   EXPECT_EQ(near({multipoint, {{{30, 9}, {30, 5}}}}), "nothing");
+  EXPECT_EQ(near({multipoint, {{{30, 9}, {HUGE_VAL, 5}}}}), " (inf 5)");  // a run refuses it
   EXPECT_EQ(near({point, {{{30, 9}}}}), "all");
 
   const auto whole = &KN_FeatureClipper::keep_near_lines;

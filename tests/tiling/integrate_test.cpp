@@ -296,6 +296,17 @@ TEST(TiledIntegration, KeepsAreasWhenTheToleranceIsBelowTheGrid) {
   for (const int64_t id : {1, 2}) EXPECT_NEAR(shape_area(scene.shape(1, id)), 2500, 1e-6);
 }
 
+// Runs take a finer grid then, and nothing else may raise such a tolerance either.
+TEST(TiledIntegration, KeepsApartWhatLiesAGridUnitApartWhenTheToleranceIsSmaller) {
+  for (const Form form : {Form::whole, Form::tiled}) {
+    Scene scene;
+    scene.host.params.xy_tolerance = 0.2 / scene.host.params.xy_scale;
+    scene.put(1, {box(50, 50, 50 + 1 / scene.host.params.xy_scale, 90)});
+    ASSERT_EQ(scene.run({form}), KN_OK);
+    EXPECT_EQ(scene.of_type(1).features.size(), 1u);
+  }
+}
+
 TEST(TiledIntegration, KeepsWhatReachesBeyondTheExtent) {
   for (const int32_t start : {1, 2, 3}) {
     Scene scene;

@@ -136,6 +136,24 @@ TEST(LinesAtTileBorders, RunOverThemselvesAsOftenAsBefore) {
   EXPECT_NEAR(lengths.begin()->second, 139.9, 3 * kTolerance);
 }
 
+// Its second part turns back at the tiles' corner. The tiles below have nothing of the first part,
+// yet must number the segments behind it as those above do.
+TEST(LinesAtTileBorders, StayInOnePieceBehindAPartThatIsFarFromSomeTiles) {
+  const dense::Graph data{
+      {{KN_CLASS_LINES,
+        {{Geometry::polyline, {{{80, 104}, {112, 112}}, {{100, 104}, {100, 96}, {100, 100}}}}}},
+       {KN_CLASS_AREAS},
+       {KN_CLASS_LINES}},
+      0.001};
+  dense::Session session(data);
+  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
+  ASSERT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, input, areas, output, nullptr,
+                                                  KN_OPTION_IDENTITY, KN_OPTION_NON_PLANAR,
+                                                  KN_OPTION_PARTS_SINGLE, 2, 2, nullptr),
+            KN_OK);
+  EXPECT_EQ(session.classes[2]->features.size(), 2u);
+}
+
 // One of two tiles sees the lines apart, the other has them together, in the direction of the
 // first.
 TEST(LinesAtTileBorders, ComeOnceWhereOneTileSeesThemRunTogether) {

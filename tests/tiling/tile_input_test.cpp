@@ -153,6 +153,19 @@ TEST_F(TileInputTest, ATileClipsAreasWithoutPointIdentifiers) {
   }
 }
 
+TEST_F(TileInputTest, OfALineComeThePartsThatAreNearUnlessItsSegmentsAreNumbered) {
+  add(lines, "", Geometry::polyline,
+      {{{60, 10}, {70, 10}}, {{49, 10}, {70, 10}}, {{10, 10}, {20, 10}}});
+  start();
+  for (const bool numbers_segments : {false, true}) {
+    KN_TileInput classes = fresh_images(lines, areas, quarter(1));
+    classes.numbers_segments = numbers_segments;
+    KN_Tile_Fetch_Input(classes, KN_TileLoader::Widened, KN_OPTION_UNION, quarter(1));
+    const int32_t parts = images[0]->kind(KN_FTYPE_LINE).geometry.records - 1;  // and a header
+    EXPECT_EQ(parts, numbers_segments ? 3 : 2);
+  }
+}
+
 TEST_F(TileInputTest, AChunkAsksAboutWhatItDoesNotHold) {
   for (const double x : {10, 55}) {
     add(lines, "", Geometry::polyline, {zigzag(x, 10, 60)});
