@@ -162,7 +162,7 @@ struct KN_GraphParams {
   int32_t host_word;
   char host_bytes_2[92];
   KN_Mbr extent;        // covers all data of the graph
-  double xy_tolerance;  // above 0, and raised to the smallest that the grid allows
+  double xy_tolerance;  // above 0, and raised to the smallest that the extent allows
   double z_tolerance;   // of heights, in validations and tiled or chunked integrations; 0: none
   double further_tolerance;
   int32_t further[2];
