@@ -22,6 +22,13 @@ constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid 
 // points, and adds a sixth to that of 2,000.
 constexpr int32_t kMostPoints = 2000;
 
+// Of an area, and of the outline of one of its rings. Beyond them runs over stretches take less
+// time and memory than one run over the whole.
+constexpr int32_t kMostRingPoints = 8000, kMostOutlineVertices = 25'000;
+
+// At corners that may be drawn together. The host is not asked meanwhile.
+constexpr std::size_t kMostLooks = 20'000'000;
+
 constexpr double kGridSlack = 2;  // grid units by which rounding may part two segments that meet
 
 // A vertex, or several that were drawn together. The last of a ring leads to the first.
@@ -114,10 +121,12 @@ Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool ha
 }
 
 // As a dissolve does: always the two that are nearest to each other, and into the middle of all,
-// but none out of reach. False when two would stay within `least_gap`.
+// but none out of reach. False when two would stay within `least_gap`, or when it takes too long.
 bool draw_together(Ring& ring, double reach, double least_gap) {
   const auto next = [&](std::size_t i) { return i + 1 < ring.size() ? i + 1 : 0; };
-  while (ring.size() > 2) {
+  for (std::size_t looks = 0; ring.size() > 2;) {
+    looks += ring.size();
+    if (looks > kMostLooks) return false;
     std::size_t first = 0;
     double least = HUGE_VAL;
     for (std::size_t i = 0; i < ring.size(); ++i) {
@@ -252,7 +261,7 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
 KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Feature& area,
                                       const KN_BufferValues& values, bool labels_arcs) {
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
-  if (!can_draw(op, area, layout, values)) return {};
+  if (!can_draw(op, area, layout, values) || layout.points > kMostRingPoints) return {};
   Desk desk(op);
   OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(area.shape, layout)));
   std::vector<std::vector<OvCoord>> rings;
@@ -278,8 +287,9 @@ KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Fea
     for (std::vector<OvCoord>& ring : rings) {
       outline.vertices.clear();
       outline.double_arc = {};
-      outlines.push_back(
-          shape_of(draw(outline, std::move(ring), true, true, values, labels_arcs), outline));
+      const Ring outer = draw(outline, std::move(ring), true, true, values, labels_arcs);
+      if (std::ssize(outer) > kMostOutlineVertices) return {};
+      outlines.push_back(shape_of(outer, outline));
     }
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return {};

@@ -18,8 +18,8 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
 
 // The outer sides of a growing area's rings, each with all that lies in it. Together they are the
 // buffer, though they may cross each other and themselves. None when in doubt; also for an area
-// that has a hole or touches itself, a globe, a host that transforms features, and wherever Z, M,
-// identifiers or parentage are kept. Arcs get numbers only if asked.
+// that has a hole, touches itself or is very large, a globe, a host that transforms features, and
+// wherever Z, M, identifiers or parentage are kept. Arcs get numbers only if asked.
 KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Feature& area,
                                       const KN_BufferValues& values, bool labels_arcs);
 

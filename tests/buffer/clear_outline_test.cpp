@@ -1,4 +1,5 @@
 #include "tests/buffer/buffer_fixture.h"
+#include "tests/support/effort.h"
 
 namespace {
 
@@ -90,6 +91,32 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
       EXPECT_LT(departure(direct[i], by_runs[i]), 3 * tolerance) << seed << ' ' << i;
       EXPECT_LT(departure(by_runs[i], direct[i]), 3 * tolerance) << seed << ' ' << i;
     }
+  }
+}
+
+// Round a comb some bays close: their loops are cut off without a run.
+TEST_F(ClearOutlineTest, SavesMostOfTheRuns) {
+  Part comb{{0, -5}};
+  for (int tooth = 0; tooth < 12; ++tooth) {
+    const double x = 5 * tooth, height = 5 + tooth * 7 % 23;
+    comb.insert(comb.end(), {{x, 0}, {x, height}, {x + 1, height}, {x + 1, 0}});
+  }
+  comb.insert(comb.end(), {{60, -5}, {0, -5}});
+  add(areas, "", Geometry::polygon, {comb});
+  add(lines, "", Geometry::polyline, {{{0, 0}, {30, 0}, {50, 20}}});
+  const auto cost = [&](const Class& input, KN_CB_Transform_Feature transform) {
+    KN_Class *const from = opened(input), *const to = opened(new_areas);
+    inside().callbacks.Transform_Feature = transform;
+    return fine_effort(context, [&] {
+      return &input == &lines
+                 ? KN_Buffer_Lines(nullptr, from, to, 3, 0.01, kAny, KN_OPTION_END_FLAT, kNonPlanar,
+                                   kAny, kAny)
+                 : KN_Buffer_Areas(nullptr, from, to, 3, 0.01, kNonPlanar, kAny, kAny, kAny);
+    });
+  };
+  for (const Class* input : {&areas, &lines}) {
+    const int64_t by_runs = cost(*input, [](void*, bool, KN_Feature*) { return KN_OK; });
+    EXPECT_LT(2 * cost(*input, nullptr), by_runs) << input->name.type;
   }
 }
 
