@@ -90,9 +90,9 @@ KN_API KN_Status KN_Areas_Overlay_With_Areas_Chunked(const KN_Mbr* extent, KN_Cl
 // is tiled from the start level, which has 2^(level - 1) columns and rows. RESULTS ARE CUT AT THE
 // EXTENT. What a tile border has cut is joined before the host sees it: a line gains a vertex
 // there, a closed line may start elsewhere, and parts of a line that is not planar may become one
-// where they meet end to end. Lines whose parts lie all over the extent are slower where the overlay
-// is not planar: each tile then takes all parts. The output classes must be in the graph's list
-// (KN_STATUS_CLASS_NOT_IN_GRAPH).
+// where they meet end to end. Lines whose parts lie all over the extent take longer if the overlay
+// is not planar, since each tile then reads all parts. The output classes must be in the graph's
+// list (KN_STATUS_CLASS_NOT_IN_GRAPH).
 //
 // The tile class, which may be null, gets the outline of each finished tile, and the log stream,
 // which may be null too, an account of the tiles. A planar overlay gives KN_ADJUST_SPREAD up as the

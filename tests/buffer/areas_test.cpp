@@ -262,12 +262,7 @@ TEST_F(AreaBufferThreads, EveryRoadKeepsTheDistance) {
 
 // The outer sides of rings are enough for that, unless an area crosses itself.
 TEST_F(AreaBufferThreads, BaysAndIslandsKeepTheDistance) {
-  Part comb{{0, -5}};
-  for (int tooth = 0; tooth < 12; ++tooth) {
-    const double x = 4 * tooth, height = 5 + tooth * 7 % 23;
-    comb.insert(comb.end(), {{x, 0}, {x, height}, {x + 1, height}, {x + 1, 0}});
-  }
-  comb.insert(comb.end(), {{45, -5}, {0, -5}});
+  const Part comb = comb_of_teeth();
   const Part bow{{60, 0}, {60, 30}, {90, 10}, {90, 20}, {60, 0}};  // one half runs backwards
   const std::vector<Part> cases[] = {{comb}, {comb, box(50, 20, 55, 25)}, {bow}};
   for (const std::vector<Part>& rings : cases)

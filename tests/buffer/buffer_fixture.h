@@ -98,6 +98,17 @@ Part star(Vertex centre, int vertices, Radius radius) {
   return ring;
 }
 
+// A ring with bays of many depths, 3 wide.
+inline Part comb_of_teeth() {
+  Part comb{{0, -5}};
+  for (int tooth = 0; tooth < 12; ++tooth) {
+    const double x = 4 * tooth, height = 5 + tooth * 7 % 23;
+    comb.insert(comb.end(), {{x, 0}, {x, height}, {x + 1, height}, {x + 1, 0}});
+  }
+  comb.insert(comb.end(), {{45, -5}, {0, -5}});
+  return comb;
+}
+
 // How far a result strays from the places at which `beyond` is 0: the most by which a vertex or the
 // middle of a segment misses them, or by which a sample point in the box lies on the wrong side.
 // `beyond` is negative inside the true buffer and grows as a distance does.

@@ -96,13 +96,7 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
 
 // Round a comb some bays close: their loops are cut off without a run.
 TEST_F(ClearOutlineTest, SavesMostOfTheRuns) {
-  Part comb{{0, -5}};
-  for (int tooth = 0; tooth < 12; ++tooth) {
-    const double x = 5 * tooth, height = 5 + tooth * 7 % 23;
-    comb.insert(comb.end(), {{x, 0}, {x, height}, {x + 1, height}, {x + 1, 0}});
-  }
-  comb.insert(comb.end(), {{60, -5}, {0, -5}});
-  add(areas, "", Geometry::polygon, {comb});
+  add(areas, "", Geometry::polygon, {comb_of_teeth()});
   add(lines, "", Geometry::polyline, {{{0, 0}, {30, 0}, {50, 20}}});
   const auto cost = [&](const Class& input, KN_CB_Transform_Feature transform) {
     KN_Class *const from = opened(input), *const to = opened(new_areas);
