@@ -67,7 +67,9 @@ FILE* open_log_file(const std::string& path, bool truncate) {
   if (truncate && lstat(path.c_str(), &old) == 0 && old.st_mode == (S_IFREG | kForUserAlone) &&
       old.st_uid == geteuid())
     unlink(path.c_str());
-  const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | (truncate ? O_TRUNC : O_APPEND);
+  // Without O_NONBLOCK a pipe in its place would have the call wait for a reader.
+  const int flags =
+      O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK | (truncate ? O_TRUNC : O_APPEND);
   return stream_of(open(path.c_str(), flags, kForUserAlone), truncate ? "w" : "a");
 }
 

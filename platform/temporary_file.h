@@ -19,7 +19,7 @@ int64_t read_at(FILE* file, int64_t position, void* destination, int64_t bytes);
 int64_t write_at(FILE* file, int64_t position, const void* source, int64_t bytes);
 
 // Opens a log for writing, emptied first or to be continued. Null when that fails, and when the
-// path is a link.
+// path is a link or a pipe that nobody reads.
 FILE* open_log_file(const std::string& path, bool truncate);
 
 // Lets a stream go on in the file of another, which is closed. Threads may be writing to the first.

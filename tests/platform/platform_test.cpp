@@ -1,4 +1,5 @@
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <thread>
@@ -95,8 +96,11 @@ TEST(TemporaryFile, HasNoNameAndKeepsItsContent) {
   EXPECT_FALSE(temporary_file(folder.path.string() + "/missing/"));
 }
 
-TEST(LogFile, IsNotWrittenThroughALink) {
+TEST(LogFile, IsNotWrittenThroughALinkAndWaitsForNoReader) {
   const ScratchFolder folder;
+  const std::string pipe = folder.path / "pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_FALSE(open_log_file(pipe, true));
   const std::string victim = folder.path / "victim", log = folder.path / "log";
   std::ofstream(victim) << "precious";
   std::filesystem::create_symlink(victim, log);
