@@ -43,7 +43,7 @@ std::vector<KN_CoordPair> places_of(const KN_Assembly& shape, const KN_TileStage
     each_part(shape, [&](KN_CoordPair first, KN_CoordPair last) {
       places.insert(places.end(), {first, last});
     });
-  if (stage.kind == KN_FTYPE_POINT && shape.points() > 1)
+  if (stage.kind == KN_FTYPE_POINT)
     for (int32_t i = 0; i < shape.points(); ++i)
       if (!holds(stage.own, shape.xy[i])) places.push_back(shape.xy[i]);
   std::erase_if(places, [&](KN_CoordPair at) { return !holds(stage.near, at); });

@@ -296,6 +296,17 @@ TEST(TiledIntegration, KeepsAreasWhenTheToleranceIsBelowTheGrid) {
   for (const int64_t id : {1, 2}) EXPECT_NEAR(shape_area(scene.shape(1, id)), 2500, 1e-6);
 }
 
+// The tiles around it have only one point of the first. Each moves that to another's side.
+TEST(TiledIntegration, KeepsThePointThatTwoTilesLeaveToEachOther) {
+  Scene scene;
+  scene.put(5, {{{16.0005, 40.0004}, {22, 4}}});
+  scene.put(5, {{{15.9993, 39.9994}, {15.9987, 39.9989}}});
+  scene.put(3, {{{15.9975, 39.9979}, {14, 37}}});
+  scene.put(1, {box(4, 30, 45, 51)});
+  ASSERT_EQ(scene.run({Form::tiled, 4, 4, {0, 0, 64, 64}}), KN_OK);
+  EXPECT_EQ(scene.shape(5, 1).parts[0].size(), 2u);
+}
+
 // Runs take a finer grid then, and nothing else may raise such a tolerance either.
 TEST(TiledIntegration, KeepsApartWhatLiesAGridUnitApartWhenTheToleranceIsSmaller) {
   for (const Form form : {Form::whole, Form::tiled}) {
