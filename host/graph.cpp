@@ -79,9 +79,9 @@ void end_graph(KN_Context& context, KN_Graph* graph) {
     free_graph(context, context.graphs, graph);
 }
 
-// Tiles reach some tolerances beyond their borders. One that is lost in the rounding of coordinates
-// would not take them there. So it is raised to what runs make of it: they work on the finest grid
-// that the extent allows where the graph's is too coarse for the tolerance.
+// Tiles reach some tolerances beyond their borders. A tolerance that is lost in the rounding of
+// coordinates would not take them there, so it is raised as runs raise it: they work on the finest
+// grid that the extent allows where the graph's is too coarse for the tolerance.
 void raise_tolerance(KN_GraphParams& params) {
   double least = 0;
   try {
