@@ -13,10 +13,9 @@
 #include "ovproc/base/coords.h"
 #include "ovproc/base/ring_index.h"
 #include "ovproc/base/tolerances.h"
+#include "request/result_writer.h"
 
 namespace {
-
-constexpr double kFinestTolerance = 6;  // grid units; a run takes a finer grid for less
 
 // A clear outline halves the time of a short line. To look for one in vain doubles that of 10,000
 // points, and adds a sixth to that of 2,000.
@@ -48,14 +47,9 @@ OvPoint point_at(const Corner& corner) {
 // The little of a run that an outline needs.
 struct Desk {
   explicit Desk(const KN_BufferOperation& op) {
-    const KN_GraphParams& graph = op.graph.params;
-    OvCoordConversion& mapping = work.frame.mapping;
-    mapping.rounding = OvRounding::false_origin;
-    mapping.xy.scale = graph.xy_scale;
-    mapping.xy.x_origin = graph.x_origin;
-    mapping.xy.y_origin = graph.y_origin;
+    work.frame.mapping = KN_Graph_Model(op.graph.params);
     ov_coord_set_valid_ranges(work.frame);
-    params.xy_used = graph.xy_tolerance;
+    params.xy_used = op.graph.params.xy_tolerance;
     params.request.DecrementCounterHook = KN_Service_Decrement_Counter;
     params.request.CounterData = &op.context;
     work.params = &params;
@@ -217,7 +211,7 @@ bool can_draw(const KN_BufferOperation& op, const KN_Feature& feature, const KN_
   const bool keeps_values = layout.has_z || layout.has_m || layout.has_ids || op.target.has_z ||
                             op.target.has_m || feature.parentage;
   return !op.globe && !op.host_transforms && !op.to_lines && !keeps_values &&
-         values.tolerance * op.graph.params.xy_scale >= kFinestTolerance &&
+         values.tolerance * op.graph.params.xy_scale >= kFinestGridTolerance &&
          values.distance > 2 * kClusterReach * values.tolerance;
 }
 

@@ -7,6 +7,7 @@
 #include "host/progress.h"
 #include "ovproc/input/extents.h"
 #include "request/feature_assembly.h"
+#include "request/result_writer.h"
 #include "runtime/channels.h"
 
 namespace {
@@ -30,10 +31,7 @@ KN_Outlines::KN_Outlines(const KN_RelateInputs& inputs, const KN_GraphParams& pa
                          double margin_in_coordinates)
     : margin(std::llround(std::ceil(margin_in_coordinates * params.xy_scale))),
       index(host_, margin) {
-  grid_.xy.x_origin = params.x_origin;
-  grid_.xy.y_origin = params.y_origin;
-  grid_.xy.scale = params.xy_scale;
-  grid_.rounding = OvRounding::false_origin;
+  grid_ = KN_Graph_Model(params);
   const OvBox extent = ov_input_box_on_grid(grid_, params.extent);
   host_.hooks.context = inputs.first.image.get();
   host_.hooks.interrupt = [](void* image) {

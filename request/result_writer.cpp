@@ -13,17 +13,6 @@ OvCoordValue graph_value(double scale, double origin) {
   return value;
 }
 
-OvCoordConversion graph_model(const KN_GraphParams& params) {
-  OvCoordConversion model;
-  model.rounding = OvRounding::false_origin;
-  model.xy.x_origin = params.x_origin;
-  model.xy.y_origin = params.y_origin;
-  model.xy.scale = params.xy_scale;
-  model.z = graph_value(params.z_scale, params.z_origin);
-  model.m = graph_value(params.m_scale, params.m_origin);
-  return model;
-}
-
 void load_record(KN_ResultWriter& writer, const KN_ImageTable& table, int64_t record) {
   KN_AttrList_Load_Record(writer.attributes, *table.cache, table.channel, record);
   writer.feature.rows = writer.attributes.rows.data();
@@ -47,9 +36,20 @@ int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom
   return room.words();
 }
 
+OvCoordConversion KN_Graph_Model(const KN_GraphParams& params) {
+  OvCoordConversion model;
+  model.rounding = OvRounding::false_origin;
+  model.xy.x_origin = params.x_origin;
+  model.xy.y_origin = params.y_origin;
+  model.xy.scale = params.xy_scale;
+  model.z = graph_value(params.z_scale, params.z_origin);
+  model.m = graph_value(params.m_scale, params.m_origin);
+  return model;
+}
+
 const OvCoordConversion& KN_ClassImage_Model(const KN_ClassImage& image) {
   OvCoordConversion& model = image.context->model;
-  if (model.xy.scale == -1 && image.graph) model = graph_model(image.graph->params);
+  if (model.xy.scale == -1 && image.graph) model = KN_Graph_Model(image.graph->params);
   return model;
 }
 

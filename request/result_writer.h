@@ -50,6 +50,9 @@ struct KN_Assembly {
 int32_t* KN_Assembly_Make_Parentage(const KN_Assembly& assembly, KN_GeometryRoom& room,
                                     KN_MemoryCache* cache);
 
+// The mapping onto a graph's own grid.
+OvCoordConversion KN_Graph_Model(const KN_GraphParams& params);
+
 // The mapping of the last run in the image's context. A context that no run has given one yet gets
 // that of the image's graph.
 const OvCoordConversion& KN_ClassImage_Model(const KN_ClassImage& image);

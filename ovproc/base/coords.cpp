@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "glenvor/tolerance.h"
+#include "ovproc/base/tolerances.h"
 #include "runtime/log.h"
 
 namespace {
@@ -153,8 +154,8 @@ void ov_coord_setup_host(OvWorkArea& work, const OvExtent& extent) {
     // allows no finer grid keeps the host's.
     const double tolerance = work.params->xy_requested;
     OvCoordParams finer;
-    if (tolerance > 0 && tolerance * params.xy_scale < 6 && allows(extent, finer) &&
-        finer.xy_scale > params.xy_scale) {
+    if (tolerance > 0 && tolerance * params.xy_scale < kFinestGridTolerance &&
+        allows(extent, finer) && finer.xy_scale > params.xy_scale) {
       params.xy_scale = finer.xy_scale;
       params.false_x = finer.false_x;
       params.false_y = finer.false_y;

@@ -8,6 +8,7 @@
 
 constexpr double kMinXYGridTolerance = 1.9;
 constexpr double kMinZGridTolerance = 1.5;
+constexpr double kFinestGridTolerance = 6;        // for less, a run takes a finer grid if it can
 constexpr double kToleranceOfExtent = 0.2;        // a larger share of the extent is refused
 constexpr double kMaxToleranceFactor = 100000.0;  // of the smallest tolerance
 

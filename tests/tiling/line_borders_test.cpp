@@ -108,17 +108,23 @@ TEST(LinesAtTileBorders, LeaveACornerAsAFanOfWholeLines) {
   for (const auto& [sources, length] : lengths) EXPECT_NEAR(length, 80, 0.01);
 }
 
+// Of the lines of the first layer, with the areas of the second.
+std::size_t count_single_parts(const dense::Graph& data, KN_OPTION planarity,
+                               int32_t bottom_level) {
+  dense::Session session(data);
+  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
+  EXPECT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, input, areas, output, nullptr,
+                                                  KN_OPTION_IDENTITY, planarity,
+                                                  KN_OPTION_PARTS_SINGLE, 2, bottom_level, nullptr),
+            KN_OK);
+  return session.classes[2]->features.size();
+}
+
 // So many crowd there that the tiles are divided, and all parts run without a limit.
 TEST(LinesAtTileBorders, LeaveACornerByThousands) {
   constexpr int kLines = 5200;
   const dense::Graph data = fan_at_a_corner(kLines);
-  dense::Session session(data);
-  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
-  ASSERT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, input, areas, output, nullptr,
-                                                  KN_OPTION_IDENTITY, KN_OPTION_PLANAR,
-                                                  KN_OPTION_PARTS_SINGLE, 2, 15, nullptr),
-            KN_OK);
-  EXPECT_EQ(session.classes[2]->features.size(), kLines);
+  EXPECT_EQ(count_single_parts(data, KN_OPTION_PLANAR, 15), kLines);
 }
 
 // The tile above has three passes of the line, the one below only two.
@@ -145,13 +151,7 @@ TEST(LinesAtTileBorders, StayInOnePieceBehindAPartThatIsFarFromSomeTiles) {
        {KN_CLASS_AREAS},
        {KN_CLASS_LINES}},
       0.001};
-  dense::Session session(data);
-  KN_Class *input = session.open(0), *areas = session.open(1), *output = session.open(2);
-  ASSERT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, input, areas, output, nullptr,
-                                                  KN_OPTION_IDENTITY, KN_OPTION_NON_PLANAR,
-                                                  KN_OPTION_PARTS_SINGLE, 2, 2, nullptr),
-            KN_OK);
-  EXPECT_EQ(session.classes[2]->features.size(), 2u);
+  EXPECT_EQ(count_single_parts(data, KN_OPTION_NON_PLANAR, 2), 2u);
 }
 
 // One of two tiles sees the lines apart, the other has them together, in the direction of the

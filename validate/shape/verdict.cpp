@@ -12,6 +12,7 @@
 #include "ovproc/base/coords.h"
 #include "ovproc/base/ring_index.h"
 #include "ovproc/base/tolerances.h"
+#include "request/result_writer.h"
 #include "request/runs.h"
 #include "runtime/log.h"
 #include "validate/shape/simplify.h"
@@ -59,10 +60,7 @@ std::optional<KN_SVALID_STATUS> verdict_at_sight(const int32_t* shape) {
 
 OvCoordFrame grid_of(const KN_GraphParams& graph) {
   OvCoordFrame grid;
-  grid.mapping.rounding = OvRounding::false_origin;
-  grid.mapping.xy.x_origin = graph.x_origin;
-  grid.mapping.xy.y_origin = graph.y_origin;
-  grid.mapping.xy.scale = graph.xy_scale;
+  grid.mapping = KN_Graph_Model(graph);
   ov_coord_set_valid_ranges(grid);
   return grid;
 }
@@ -73,11 +71,10 @@ OvPoint on_grid(const OvCoordFrame& grid, double x, double y) {
 
 // Whether a run surely takes an extent. The tolerance is in grid units.
 bool suits_run(const OvCoordFrame& grid, const KN_Mbr& extent, double tolerance) {
-  constexpr double kFinestTolerance = 6;  // a run takes a finer grid for less
-  constexpr double kLeastWidth = 10;      // tolerances; a run refuses an extent of less than 5
+  constexpr double kLeastWidth = 10;  // tolerances; a run refuses an extent of less than 5
   const OvPoint low = on_grid(grid, extent.xmin, extent.ymin),
                 high = on_grid(grid, extent.xmax, extent.ymax);
-  return tolerance >= kFinestTolerance && ov_coord_in_range(grid, low) &&
+  return tolerance >= kFinestGridTolerance && ov_coord_in_range(grid, low) &&
          ov_coord_in_range(grid, high) &&
          static_cast<double>(std::max(high.x - low.x, high.y - low.y)) > kLeastWidth * tolerance;
 }
