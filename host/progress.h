@@ -22,7 +22,7 @@ void KN_Progress_Start_Sequence(KN_Context& context);
 void KN_Progress_Reset_Counters(KN_Context& context);
 
 // Makes the steps of the next classes part of a longer series: they come after `done` other steps,
-// and their total grows by `others`. Holds until the next cycle starts.
+// and their total grows by `others`. Holds until the next cycle starts or the operation ends.
 void KN_Progress_Place_Steps(KN_Context& context, int32_t done, int32_t others);
 
 // How much of one class is processed. The final step is step 2 of 2 and is logged to a track's own

@@ -79,6 +79,7 @@ KN_BusyContext::KN_BusyContext(KN_Context& context)
 KN_BusyContext::~KN_BusyContext() {
   if (!marked_) return;
   KN_Progress_End_Steps(*marked_);
+  KN_Progress_Place_Steps(*marked_, 0, 0);
   KN_Interrupt_Allow(*marked_);
   marked_->output.upper_segments = upper_segments_;
   marked_->output.lower_segments = lower_segments_;

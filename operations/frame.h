@@ -64,8 +64,8 @@ class KN_CountedOperation {
 // Marks a context as taken by the calling thread's operation. Operations inside that one pass; any
 // other, from a callback or from another thread, gets KN_STATUS_BUSY. An operation that lets go of
 // slot 1 in between, as the tiled ones do, holds this for its whole call. It starts without the
-// grid of any earlier run; its cycle of progress steps and the limits that it sets for the size of
-// results end with it.
+// grid of any earlier run; its progress steps, with their place in a series, and the limits that it
+// sets for the size of results end with it.
 class KN_BusyContext {
  public:
   explicit KN_BusyContext(KN_Context& context);

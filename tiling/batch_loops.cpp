@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/progress.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 #include "tiling/tracks.h"
 
@@ -14,9 +15,9 @@ constexpr int32_t kOverloads[] = {KN_RUN_DIVIDE, KN_STATUS_CHANNEL_TOO_LONG, OV_
 
 class StepCycle {
  public:
-  explicit StepCycle(const KN_BatchLoop& loop) : context_(*loop.graph.context) {
+  explicit StepCycle(const KN_BatchLoop& loop)
+      : context_(*loop.graph.context), quiet_runs_(context_.progress.suppressed, true) {
     KN_Progress_Set_Steps(context_, &loop.graph, static_cast<int32_t>(loop.table.untaken.size()));
-    context_.progress.suppressed = true;
   }
   ~StepCycle() { KN_Progress_End_Steps(context_); }
   StepCycle(const StepCycle&) = delete;
@@ -26,6 +27,7 @@ class StepCycle {
 
  private:
   KN_Context& context_;
+  const KN_LentValue<bool> quiet_runs_;
 };
 
 KN_Status attempt(const KN_BatchLoop& loop, KN_BatchJob& job) {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <functional>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "tests/library/session.h"
@@ -101,10 +102,24 @@ class OperationsInARowThreads : public ScratchUser {
                                         coverage.c_str(), KN_OPTION_PRECISION_DOUBLE);
        }}};
 
-  // What the host has after the step, and the polygons of the coverage if it has made one.
+  // What the host has after the step, which progress it was told, and the polygons of the coverage
+  // if it has made one.
   std::vector<std::string> outcome(const Step& step, Session& session) {
+    static std::set<std::string> told;  // in any order, since tracks tell them too
+    told.clear();
+    KN_Engine_Register_CB_Process_Steps_Completed(
+        session.context, [](void*, int32_t done, int32_t total) {
+          told.insert("done " + std::to_string(done) + '/' + std::to_string(total));
+          return KN_OK;
+        });
+    KN_Engine_Register_CB_Progress_Call(
+        session.context, [](void*, int32_t number, int32_t total, int32_t, int32_t) {
+          told.insert("in step " + std::to_string(number) + '/' + std::to_string(total));
+          return KN_OK;
+        });
     EXPECT_EQ(step.run(session), KN_OK);
     std::vector<std::string> lines = session.contents();
+    lines.insert(lines.end(), told.begin(), told.end());
     if (std::filesystem::exists(coverage)) {
       EXPECT_EQ(copy_to_shapefile(coverage, folder.path / "copy"), KN_OK);
       lines.push_back(read("copy.shp"));
@@ -171,6 +186,18 @@ TEST_F(OperationsInARowThreads, AlsoAfterFailures) {
       };
       EXPECT_EQ(step.run(used).code, kRefusal.code);
     }
+  });
+}
+
+// Batches hide the steps of their runs, and the seams of tiles count theirs in one series.
+TEST_F(OperationsInARowThreads, AlsoAfterBatchesAndTiles) {
+  Session used(random_land(6, false), kExtent);
+  run_row(used, [&](const Step&, int) {
+    EXPECT_EQ(KN_Lines_Overlay_With_Areas_Tiled_SEQ(&kExtent, used["roads"], used["parcels"],
+                                                    used["roads"], nullptr, KN_OPTION_CLIP,
+                                                    KN_OPTION_NON_PLANAR, kDefault, 2, 4, nullptr),
+              KN_OK);
+    EXPECT_EQ(KN_Graph_Integrate_Tiled(nullptr, used.graph, nullptr, 2, 4, nullptr), KN_OK);
   });
 }
 

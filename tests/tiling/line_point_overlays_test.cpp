@@ -539,6 +539,11 @@ TEST_F(TiledElements, ALineAlongABorderGoesOnThroughTileCorners) {
 }
 
 TEST_F(TiledElements, LinesCrossInACornerAndTheTileClassGetsOutlines) {
+  static std::set<std::pair<int32_t, int32_t>> steps;
+  KN_Engine_Register_CB_Progress_Call(context, [](void*, int32_t step, int32_t total, auto...) {
+    steps.insert({step, total});
+    return KN_OK;
+  });
   add_line(lines, {{50, 50}, {150, 150}});
   add_line(others, {{50, 150}, {150, 50}});
   ASSERT_EQ(run({kLinesLines, KN_OPTION_UNION, kPlanar, kSingle}, open_class(tiles)), KN_OK);
@@ -546,7 +551,7 @@ TEST_F(TiledElements, LinesCrossInACornerAndTheTileClassGetsOutlines) {
   ASSERT_EQ(out_points.features.size(), 1u);
   EXPECT_EQ(rows_of(out_points.features.begin()->second), "K1/0 L1/0 ");
   EXPECT_EQ(tiles.features.size(), 4u);
-  EXPECT_EQ(inside().progress.step_offset, 2);
+  EXPECT_EQ(steps, (std::set<std::pair<int32_t, int32_t>>{{1, 4}, {2, 4}, {3, 4}, {4, 4}}));
 }
 
 // At a flat angle both lines meet the border in one vertex, a little beyond their crossing.
