@@ -176,12 +176,7 @@ KN_Status KN_Class_HasZM(KN_Class* cls, int32_t* has_z, int32_t* has_m) {
   return with_class(cls, [&](KN_Context& c) {
     if (!has_z || !has_m) return kNullOut;
     *has_z = *has_m = 0;
-    const KN_Status status = KN_Host_Call(c, KN_Callback::Class_HasZM, cls->handle, has_z, has_m);
-    if (status.ok()) {
-      c.output.has_z = *has_z != 0;
-      c.output.has_m = *has_m != 0;
-    }
-    return status;
+    return KN_Host_Call(c, KN_Callback::Class_HasZM, cls->handle, has_z, has_m);
   });
 }
 

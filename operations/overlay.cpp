@@ -305,11 +305,11 @@ void run_overlay(const Overlay& operation, const KN_Mbr* area, KN_Class& input, 
   check_outputs(operation, outputs);
   KN_Graph& graph = *input.graph;
   KN_Context& context = *graph.context;
-  const bool uses_z_method =
-      KN_Settle_Z_Method(context.settings, operation.z_rule, given.planarity);
   const Call call{operation, KN_Choose_Overlay_Options(given, operation.between_areas()), outputs};
 
   const KN_OperationSlot slot(context);
+  const bool uses_z_method =
+      KN_Settle_Z_Method(context.settings, operation.z_rule, given.planarity);
   const KN_SearchArea searched = KN_Search_In(area, graph);
   KN_Progress_Set_Steps(context, &graph, operation.steps);
   const auto input_image = load(operation, context, input, searched);

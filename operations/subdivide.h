@@ -9,16 +9,23 @@
 #include "runtime/block_cache.h"
 #include "writers/write_back.h"
 
-// Silences the progress of runs, and undoes what they do to the coordinate model: a writer further
-// out would take their grid for that of its own run.
+// Silences the progress of runs, and puts back what they leave in the context: a writer further out
+// would take their grid and their output class for its own, and its next run would go on from them.
 class KN_InnerRuns {
  public:
   explicit KN_InnerRuns(KN_Context& context)
       : context_(context),
         model_(context.model),
+        run_settings_(std::exchange(context.run_settings, nullptr)),
+        has_z_(context.output.has_z),
+        has_m_(context.output.has_m),
         suppressed_(std::exchange(context.progress.suppressed, true)) {}
   ~KN_InnerRuns() {
+    KN_Context_Forget_Grid(context_);
     context_.model = model_;
+    context_.run_settings = run_settings_;
+    context_.output.has_z = has_z_;
+    context_.output.has_m = has_m_;
     context_.progress.suppressed = suppressed_;
   }
   KN_InnerRuns(const KN_InnerRuns&) = delete;
@@ -27,7 +34,8 @@ class KN_InnerRuns {
  private:
   KN_Context& context_;
   const OvCoordConversion model_;
-  const bool suppressed_;
+  void* const run_settings_;
+  const bool has_z_, has_m_, suppressed_;
 };
 
 // Equal cells over an envelope, numbered from 1, row by row from the south-west.

@@ -13,7 +13,6 @@ void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output) {
   KN_ResultWriter_Reset_Feature(writer);
   int32_t has_z = 0, has_m = 0;
   KN_Check(KN_Class_HasZM(&output, &has_z, &has_m));
-  if (writer.context == output.graph->context) return;  // which has kept the answers
   writer.context->output.has_z = has_z != 0;
   writer.context->output.has_m = has_m != 0;
 }

@@ -136,7 +136,6 @@ TEST_P(FeatureAccess, ClassQueries) {
   int32_t has_z = 9, has_m = 9;
   EXPECT_EQ(KN_Class_HasZM(cls, &has_z, &has_m), KN_OK);
   EXPECT_TRUE(has_z == 1 && has_m == 0);
-  EXPECT_TRUE(inside().output.has_z && !inside().output.has_m);
 
   int64_t id = 0;
   EXPECT_EQ(KN_Fid_Get_New(context, cls, &id), KN_OK);

@@ -85,8 +85,8 @@ const std::pair<const char*, Operation> kOperations[] = {
      }},
     {"lines with lines",
      [](const auto& open) {
-       return KN_Lines_Overlay_With_Lines(nullptr, open[2], open[3], open[6], open[4], kAny, kAny,
-                                          kAny);
+       return KN_Lines_Overlay_With_Lines(nullptr, open[2], open[3], open[6], open[4], kAny,
+                                          KN_OPTION_PLANAR, kAny);
      }},
     {"points with areas",
      [](const auto& open) {
@@ -214,6 +214,7 @@ TEST_F(FailuresTest, EveryCallbackCanStopEveryOperation) {
   }
 }
 
+// Nor does a question about a class with Z make the rest of the results follow that class.
 TEST_F(FailuresTest, AnOperationFromInsideACallbackIsRefusedAndDisturbsNothing) {
   const auto contents = [&] {
     std::vector<Drawings> drawn;
@@ -230,9 +231,14 @@ TEST_F(FailuresTest, AnOperationFromInsideACallbackIsRefusedAndDisturbsNothing) 
       bool is_inner = false;
       host.before_callback = [&](const std::string& callback) {
         if (callback != "Fid_Get_New" || std::exchange(is_inner, true)) return KN_OK;
-        for (const auto& [inner_name, inner] : kOperations)
+        const KN_LentValue<int32_t> spread(inside().settings.z_method, KN_ADJUST_SPREAD);
+        for (const auto& [inner_name, inner] : kOperations) {
           EXPECT_EQ(inner(open), (KN_Status{2, 31})) << inner_name;
-        return KN_OK;
+          EXPECT_EQ(inside().settings.z_method, KN_ADJUST_SPREAD) << inner_name;
+        }
+        const KN_LentValue with_z(fences.has_z, true);
+        int32_t has_z = 0, has_m = 0;
+        return KN_Class_HasZM(open[8], &has_z, &has_m);
       };
       const KN_Status result = run(open);
       host.before_callback = nullptr;

@@ -173,10 +173,12 @@ TEST_F(SubdivideTest, OneFeatureLeavesTheContextAsItWas) {
   const KN_OperationSlot outer(engine, 2);
   KN_Progress_Set_Steps(engine, graph, 10);
   engine.model.xy.scale = 123;
+  engine.output.has_z = true;
   const auto state = [&] {
     return std::tuple(std::to_array(engine.channels.slots), engine.channels.current,
-                      engine.model.xy.scale, engine.progress.suppressed,
-                      engine.progress.steps_total, engine.progress.steps_done);
+                      engine.model.xy.scale, engine.run_settings, engine.output.has_z,
+                      engine.progress.suppressed, engine.progress.steps_total,
+                      engine.progress.steps_done);
   };
   const Memory memory = memory_for_shapes_of(1000);
   KN_Feature area;

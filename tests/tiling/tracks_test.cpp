@@ -92,7 +92,7 @@ TEST_F(ParallelAdds, NumberFeaturesAndAddOrKeepThem) {
   const KN_TrackContext track(inside());
   int32_t has_z = 0, has_m = 0;
   EXPECT_EQ(KN_Class_HasZM_PRL(&*track, area_class, &has_z, &has_m), KN_OK);
-  EXPECT_TRUE(has_z && !has_m && track->output.has_z && inside().output.has_z);
+  EXPECT_TRUE(has_z && !has_m && track->output.has_z);
 }
 
 TEST_F(ParallelAdds, AnswerFailures) {
