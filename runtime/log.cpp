@@ -33,6 +33,7 @@ FILE* open_file(int32_t track, bool truncate) {
 }
 
 void open_log(int32_t track, bool truncate) {
+  if (FILE* last = kept_streams[track]) std::fflush(last);  // before its file may be emptied
   FILE *opened = open_file(track, truncate), *kept = nullptr;
   if (!kept_streams[track].compare_exchange_strong(kept, opened)) redirect_log_file(kept, opened);
   streams[track] = kept_streams[track].load();
@@ -104,7 +105,7 @@ KN_Status KN_LogFile_Open(bool truncate, FILE** stream) {
 }
 
 void KN_LogFile_Close() {
-  streams[0] = nullptr;
+  if (FILE* log = streams[0].exchange(nullptr)) std::fflush(log);  // the host's lines wait in it
 }
 
 KN_Status KN_LogFile_Open_Tracks(int32_t count) {

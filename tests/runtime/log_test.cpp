@@ -114,11 +114,12 @@ TEST_F(Log, IsEmptiedOrContinued) {
     EXPECT_EQ(KN_LogFile_Open(truncate, &log), KN_OK);
     EXPECT_EQ(log, KN_Log_Stream());
     KN_Log_Section(log, "CONTROL");
-    EXPECT_EQ(read("OvprocLogFile").size(), truncate ? 46u : 92u);
+    EXPECT_EQ(read("OvprocLogFile").size(), truncate ? 46u : 97u);
+    std::fputs("host\n", log);  // which need not flush
   }
   KN_LogFile_Close();
   KN_LogFile_Close();
-  EXPECT_EQ(read("OvprocLogFile"), "__CONTROL____________________________________\n");
+  EXPECT_EQ(read("OvprocLogFile"), "__CONTROL____________________________________\nhost\n");
 }
 
 TEST_F(Log, BannerNamesTheOperation) {
