@@ -54,7 +54,7 @@ int32_t KN_Service_Distress(int32_t code, void* image) {
   if (reported.steps_done >= reported.steps_total) KN_Progress_End_Steps(context);
   const KN_Status answer = KN_Host_Call_Or(
       KN_OK, context, KN_Callback::Distress_Report, KN_Status{KN_KIND_PROCESSOR, code},
-      KN_Graph_Handle(reported.graph), reported.steps_done, reported.steps_total);
+      KN_Graph_Handle(image_of(image).graph), reported.steps_done, reported.steps_total);
   if (!answer.ok()) return answer.code;
   return code == OV_OUT_OF_MEMORY ? code : 0;
 }

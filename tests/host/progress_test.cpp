@@ -92,17 +92,20 @@ TEST_F(Progress, InterruptAndDistress) {
   EXPECT_EQ(KN_Service_Distress(150, image.get()), 0);
 
   KN_Engine_Register_CB_Interrupt_Call(context, [](void*) { return KN_Status{5, answer}; });
-  KN_Engine_Register_CB_Distress_Report(context,
-                                        [](KN_Status status, void*, int32_t done, int32_t total) {
-                                          calls.push_back({status.kind, status.code, done, total});
-                                          return engine(answer);
-                                        });
+  static void* distressed;
+  KN_Engine_Register_CB_Distress_Report(
+      context, [](KN_Status status, void* graph_handle, int32_t done, int32_t total) {
+        calls.push_back({status.kind, status.code, done, total});
+        distressed = graph_handle;
+        return engine(answer);
+      });
   KN_Interrupt_Check(*image);
-  KN_Progress_Set_Steps(inside(), graph, 4);
+  KN_Progress_Set_Steps(inside(), nullptr, 4);  // a relate leaves the graph of earlier steps there
   EXPECT_EQ(KN_Service_Distress(206, image.get()), 0);
   answer = 9;
   EXPECT_EQ(KN_Service_Distress(206, image.get()), 9);
   EXPECT_EQ(calls, (Calls{{3, 206, 0, 4}, {3, 206, 0, 4}}));
+  EXPECT_EQ(distressed, graph->handle);
   EXPECT_EQ(KN_Service_Interrupt(image.get()), 9);
   try {
     KN_Interrupt_Check(*image);
