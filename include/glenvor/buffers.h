@@ -58,6 +58,9 @@
 // the planar band is the same ground. A class of lines gets each buffer as a line, with a part for
 // each ring. With the parallel factor KN_ALL_PROCESSORS long boundaries are drawn on four threads.
 //
+// The arcs that it draws have the parentage -1, -2 and so on. These numbers go on from call to call
+// on a context, and from -1001 after KN_Buffer_Lines.
+//
 // KN_STATUS_EMPTY_BUFFER when nothing is left of a planar band in one feature,
 // KN_STATUS_BUFFER_FAILED when an area cannot be buffered, KN_STATUS_FIRST_RING for one that starts
 // with a hole, OV_BUFFER_HEIGHTS for one that has several Z at one place.

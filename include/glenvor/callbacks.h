@@ -84,9 +84,10 @@
   X(Class_Delete_Feature, void* cls, int64_t fid)                                                   \
   /* Whether the class's features carry Z and M values: 0 or not 0. */                              \
   X(Class_HasZM, void* cls, int32_t* has_z, int32_t* has_m)                                         \
-  /* So many steps of the operation are done. Tiled operations mostly begin anew with each tile, and\
-     relates and tiled overlays on tracks never call this. Graph_Output_Tile_Info tells how far     \
-     tiled work has come: examples/tiled.cpp shows it. */                                           \
+  /* So many steps of the operation are done. Tiled operations mostly begin anew with each tile.    \
+     Relates never call this, nor do tiled overlays on tracks, unless they clip areas in batches:   \
+     each batch is a step. Graph_Output_Tile_Info tells how far tiled work has come:                \
+     examples/tiled.cpp shows it. */                                                                \
   X(Process_Steps_Completed, void* graph, int32_t done, int32_t total)                              \
   /* A buffer counts its steps several times, and begins anew. No other operation calls this. */    \
   X(Start_Sequence, void* graph, int32_t number, int32_t total)                                     \

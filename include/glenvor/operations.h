@@ -17,6 +17,7 @@
 //   - what its own contract says of closed classes, adjustment methods and the graph's extent
 //   - in the graph's class list, the ranks of its classes and the shape type of their points
 //   - the counts of KN_ProcessStats, the running counter and the queueing of glenvor/host_data.h
+//   - the numbers that KN_Buffer_Areas has given to arcs
 //   - the memory allowed for a tile. The context's first tiled operation settles it, one on tracks
 //     perhaps at half; it decides only where tiles are split
 //

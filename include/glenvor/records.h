@@ -190,7 +190,8 @@ struct KN_ContextParams {
 
 // What a context has done. The steps are those of the current operation, and 0 once all are done.
 // The counts add up over the operations of the context, but tiled and chunked ones start
-// `features_loaded` and the last two anew.
+// `features_loaded` and the last two anew, except on tracks. Features count as loaded only while
+// logging is on; the outlines of tiles count as added only while it is off.
 struct KN_ProcessStats {
   int32_t steps_total, steps_done;
   int32_t features_loaded, features_updated, features_added, features_deleted;
