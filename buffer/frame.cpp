@@ -47,26 +47,36 @@ KN_FTYPE kind_of_output(KN_Class& output) {
 class Settings {
  public:
   Settings(KN_Graph& graph, const OvGlobe* globe)
-      : context_(*graph.context),
-        extent_(graph.params.extent),
-        hosts_extent_(extent_),
+      : graph_(graph),
+        context_(*graph.context),
+        hosts_extent_(graph.params.extent),
         params_(context_.settings.params, context_.settings.params),
         upper_(context_.output.upper_segments, context_.output.upper_segments),
         lower_(context_.output.lower_segments, context_.output.lower_segments),
         globe_(context_.buffer.globe, globe),
+        ground_(context_.buffer.ground, KN_EMPTY_MBR),
         no_report_(context_.counts.no_report, true),
         no_steps_(context_.progress.suppressed, true) {
     context_.settings.fast_start = true;
   }
-  ~Settings() { extent_ = KN_Mbr_Union(hosts_extent_, extent_); }
+  // A geodesic buffer has worked on its whole span. Tiles and chunks divide the extent, so the host
+  // gets back no more of it than was covered.
+  ~Settings() {
+    KN_Mbr& extent = graph_.params.extent;
+    if (const OvGlobe* globe = context_.buffer.globe)
+      extent = KN_Mbr_Intersection(KN_Mbr_Widened(context_.buffer.ground, KN_Buffer_Margin(graph_)),
+                                   globe->span);
+    extent = KN_Mbr_Union(hosts_extent_, extent);
+  }
 
  private:
+  KN_Graph& graph_;
   KN_Context& context_;
-  KN_Mbr& extent_;
   const KN_Mbr hosts_extent_;
   const KN_LentValue<KN_ContextParams> params_;
   const KN_LentValue<int32_t> upper_, lower_;
   const KN_LentValue<const OvGlobe*> globe_;
+  const KN_LentValue<KN_Mbr> ground_;
   const KN_LentValue<bool> no_report_, no_steps_;
 };
 
@@ -120,6 +130,7 @@ void dissolve_tiled(KN_BufferOperation& op, knfeaturecache& areas, double tolera
         area.id = fewer->largest_id + 1;
         knfeaturecache_Add_Feature(*fewer, area);
         KN_FeatureBoxIndex_Add_Buffered(merged, extent, area, reach);
+        KN_Mbr_Expand_By_Shape(op.context.buffer.ground, area);
       });
   KN_Areas_Dissolve_Tiled_Core({.extent = extent,
                                 .input = *fewer,
@@ -275,6 +286,7 @@ void KN_Buffer_Fit_Graph(KN_BufferOperation& op, double margin) {
   if (!std::isfinite(extent.ymax - extent.ymin))
     throw KN_Status{KN_KIND_PROCESSOR, OV_Y_OUT_OF_RANGE};
   op.graph.params.extent = extent;
+  op.context.buffer.ground = op.data_extent;
   KN_Graph_Fit_Origin(op.graph);
 }
 
@@ -332,6 +344,7 @@ void KN_Buffer_Add(KN_BufferOperation& op, KN_Feature& feature) {
     feature.shape[0] = static_cast<int32_t>(
         KN_Shape_Type(KN_SHAPE_POLYLINE, layout.has_z, layout.has_m, layout.has_ids));
   }
+  KN_Mbr_Expand_By_Shape(op.context.buffer.ground, feature);
   KN_Check(KN_Class_Add_Feature(&op.output, &feature));
 }
 

@@ -126,7 +126,7 @@ struct KN_BufferOperation {
 // the context, opens the buffer log and lets `work` do the rest. Then integrates the output, if
 // that was asked for and there was input. Closes no class. On every way out the context is as it
 // was, but for its counters and its fast start, and the graph's extent covers what it covered
-// before.
+// before, the input and the buffers.
 KN_Status KN_Buffer_Run(const KN_BufferKind& kind, const KN_BufferCall& call,
                         const std::function<void(KN_BufferOperation& op)>& work);
 
@@ -141,7 +141,7 @@ double KN_Buffer_Tolerance(const KN_Graph& graph);
 double KN_Buffer_Margin(const KN_Graph& graph);
 
 // Makes the data's extent, grown by the reach and a margin, the graph's, and fits the origin. With
-// a globe that extent is the span.
+// a globe that extent is the span for as long as the buffer runs.
 void KN_Buffer_Fit_Graph(KN_BufferOperation& op, double margin);
 
 // An empty cache for areas in slot 1.

@@ -93,9 +93,10 @@ struct KN_ContextBuffer {
   FILE* log = nullptr;
   double tolerance_override = -1;  // of a dissolve in tiles; below 0 it takes the graph's
 
-  // While a geodesic buffer runs: its ellipsoid, else null, and the extent of its input.
+  // While a geodesic buffer runs: its ellipsoid, else null, the extent of its input, and that of
+  // the input and all buffers so far.
   const OvGlobe* globe = nullptr;
-  KN_Mbr data_extent = KN_EMPTY_MBR;
+  KN_Mbr data_extent = KN_EMPTY_MBR, ground = KN_EMPTY_MBR;
 
   KN_BufferCounts counts;
   KN_BufferRunStats stats;

@@ -131,7 +131,7 @@ KN_API KN_Status KN_Copy_Lines(const KN_Mbr* area, KN_Class* input, KN_Class* ou
 //
 // The span. Input and results lie within 180 degrees of the central meridian. Buffers are cut at
 // that edge and go on at the other; one around a pole is closed along the top or bottom of the
-// span. The graph's extent grows to the whole span, and that is what gets integrated.
+// span. The whole span is what gets integrated.
 //
 // Segments. A segment of the input is the shortest geodesic between its ends, so a line from 179 to
 // -179 is two degrees long. An area, though, is a figure in the span: an edge of 180 degrees of

@@ -4,6 +4,7 @@
 #include "buffer/holes.h"
 #include "buffer/lines.h"
 #include "buffer/passes/line_attempt.h"
+#include "host/mbr.h"
 #include "ovproc/base/weeding.h"
 #include "tests/buffer/globe_fixture.h"
 #include "tests/support/scratch_user.h"
@@ -347,6 +348,26 @@ TEST_F(GlobeTest, ValuesTransformsAndIntegrationChangeNoGround) {
         ASSERT_EQ(buffer(lines, 20 * kKm, planarity), KN_OK);
         EXPECT_LT(error({shape}, 20 * kKm), 4 * 40);
       }
+}
+
+// Tiles and chunks divide that extent, and must stay small.
+TEST_F(GlobeTest, TheGraphGrowsToHoldTheBuffersAndNoFurther) {
+  host.params.extent = {10, 50, 11, 51};
+  const std::vector<Shape> cases[] = {{point(10.5, 50.5)},
+                                      {line({{-60, 50}, {60, 50}})},  // by way of latitude 67
+                                      {line({{179, 60}, {-179, 60}}), line({{170, 61}, {171, 61}})},
+                                      {box(0, 88, 40, 89.9999)}};
+  KN_Mbr ground = host.params.extent;
+  for (const std::vector<Shape>& input : cases)
+    for (const KN_OPTION planarity : {kPlanar, kNonPlanar}) {
+      ASSERT_EQ(buffer(holding(input), kKm, planarity), KN_OK);
+      for (const Part& ring : together(new_areas).parts)
+        ground = KN_Mbr_Union(ground, box_of(ring));
+      const KN_Mbr& extent = graph->params.extent;
+      EXPECT_TRUE(KN_Mbr_Contains(extent, ground) &&
+                  KN_Mbr_Contains(KN_Mbr_Widened(ground, 1e-5), extent))
+          << &input - cases;
+    }
 }
 
 TEST_F(GlobeTest, AnotherEllipsoidHasOtherDegrees) {
