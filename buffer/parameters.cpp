@@ -60,9 +60,10 @@ bool are_numbers(const KN_BufferValues& values) {
   return std::isfinite(values.distance) && !std::isnan(values.chord_height);
 }
 
+// By whole grid units, so that data on the grid stay on it.
 void fit(double& origin, double lowest, double scale) {
   if (ov_coord_to_grid(lowest, origin, scale, OvRounding::false_origin) < 0)
-    origin = lowest - kOriginRoom / scale;
+    origin = lowest - kOriginRoom / scale + std::remainder(origin - lowest, 1 / scale);
 }
 
 }  // namespace

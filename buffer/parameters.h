@@ -51,7 +51,7 @@ std::optional<KN_BufferValues> KN_Buffer_Get_Feature_Params(const KN_Graph& grap
 bool KN_Buffer_Use_Area_Iterator(const KN_Context& context, const KN_Mbr* area,
                                  const KN_Graph& graph);
 
-// Moves the graph's origin below its extent, if it is not there.
+// Moves the graph's origin below its extent, if it is not there. The grid stays the same.
 void KN_Graph_Fit_Origin(KN_Graph& graph);
 
 // The extent that buffers of so far a reach around a box need: with a globe, its span.

@@ -91,4 +91,5 @@ void KN_ProfileClock_End_Report() {
   KN_ProfileClock_Stop("engine");
   KN_ProfileClock_Print_Report();
   KN_ProfileClock_Free_All();
+  KN_ProfileClock_Start("engine");
 }

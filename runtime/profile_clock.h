@@ -8,7 +8,8 @@ void KN_ProfileClock_Stop(const char* name);
 void KN_ProfileClock_Print_Report();
 void KN_ProfileClock_Free_All();
 
-// Ends a tiled operation while logging is on: stops the engine's clock, reports and frees all.
+// Ends a tiled operation while logging is on: stops the engine's clock, reports and frees all. Then
+// that clock starts anew.
 void KN_ProfileClock_End_Report();
 
 // Runs a clock for as long as it lives, if logging is on. KN_STATUS_PROFILE_CLOCK when it cannot be

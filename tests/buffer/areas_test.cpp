@@ -592,11 +592,14 @@ TEST_F(AreaBufferTest, LeavesTheContextAsItWas) {
   KN_Class* const input = opened(areas);
   const KN_CB_Process_Steps_Completed steps = [](void*, int32_t, int32_t) { return KN_OK; };
   KN_Engine_Register_CB_Process_Steps_Completed(context, steps);
-  for (const double distance : {20.0, -2.0})
+  for (const double distance : {20.00003, -2.0})
     ASSERT_EQ(
         KN_Buffer_Areas(&corner, input, opened(new_areas), distance, 1, kAny, kAny, kAny, kAny),
         KN_OK);
   EXPECT_TRUE(KN_Mbr_Contains(graph->params.extent, {-20, -20, 100, 100}));
+  const double moved = (host.params.x_origin - graph->params.x_origin) * host.params.xy_scale;
+  EXPECT_GT(moved, 0);
+  EXPECT_NEAR(moved, std::round(moved), 1e-6);  // the grid has stayed
   EXPECT_EQ(inside().callbacks.Process_Steps_Completed, steps);
   EXPECT_EQ(inside().buffer.tolerance_override, -1);
   EXPECT_EQ(inside().output.upper_segments, 0);

@@ -517,7 +517,7 @@ TEST_F(LoggedGlobeTest, TellsOfThinningZonesAndStatistics) {
   testing::internal::CaptureStdout();
   EXPECT_EQ(buffer(holding({line(equator())}), 30 * kKm, kNonPlanar), KN_OK);
   EXPECT_EQ(buffer(holding({box(0, 0, 1, 1)}), kKm), KN_OK);
-  testing::internal::GetCapturedStdout();
+  EXPECT_EQ(testing::internal::GetCapturedStdout().find("not found"), std::string::npos);  // clocks
   std::ifstream file(folder.path / "OvprocLogFile");
   const std::string log(std::istreambuf_iterator<char>(file), {});
   for (const char* text :
