@@ -590,11 +590,17 @@ bool Coverage::clear_topology() {
            const std::string name = Fields{row}.take<std::string>();
            const auto is = [&](auto... stems) { return (name.starts_with(stems) || ...); };
            if (is("polygons", "centroids", "region_links_")) return drop_table(database_, name);
+           if (name == "labels") return execute(database_, "UPDATE labels SET polygon = 0");
            const bool emptied = is("arc_attributes", "node_attributes", "region_attributes_",
                                    "route_attributes_", "section_attributes_") ||
                                 (is("polygon_attributes") && !keeps_points);
            return !emptied || execute(database_, "DELETE FROM " + identifier(name));
          });
+}
+
+bool Coverage::clear_label_lists() {
+  return !execute(database_, "SELECT 1 FROM centroids LIMIT 1") ||
+         execute(database_, "UPDATE centroids SET labels = '[]'");
 }
 
 // ---- A coverage that is built

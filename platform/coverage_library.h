@@ -100,9 +100,13 @@ class Coverage {
 
   bool store_bounds(const KN_Mbr& box, double tolerance);
 
-  // Takes away all that is made of the arcs or numbered like them. Tables keep their items.
+  // Takes away all that is made of the arcs or numbered like them. Tables keep their items, and
+  // labels lie in no polygon until they are assigned again.
   bool clear_topology();
   bool has_polygons() const;
+
+  // Before labels get new numbers: no centroid lists them any more.
+  bool clear_label_lists();
 
   const std::string& path() const { return path_; }
   int32_t precision() const { return precision_; }

@@ -95,8 +95,9 @@ void create_labels(KN_CoverageOutput& out, const Files& files) {
   out.box = coverage.box();
   const auto count = [&](int32_t number, const CoverageLabel&) { out.last_label = number; };
   const bool adds = files.adds_labels && out.labels.open(coverage);
-  KN_Coverage_Require(adds ? out.labels.each(count) : out.labels.create(coverage),
-                      OV_COVERAGE_LABEL_WRITE);
+  KN_Coverage_Require(
+      adds ? out.labels.each(count) : out.labels.create(coverage) && coverage.clear_label_lists(),
+      OV_COVERAGE_LABEL_WRITE);
 }
 
 void open_tables(KN_CoverageOutput& out, const Files& files) {

@@ -138,6 +138,23 @@ TEST_F(CoverageRuns, LabelsOfOneCoverageGoToTheFacesOfAnother) {
   }
 }
 
+// They name each other by number, and either may be replaced without the other.
+TEST_F(CoverageRuns, LabelsAndPolygonsForgetThoseThatAreReplaced) {
+  std::filesystem::copy(path("map"), path("out"));
+  ASSERT_EQ(run_into_coverage({areas({{square(20, 0, 1)}})}, OV_OP_OVERLAY), 0);
+  const auto labels = stored("out").file<CoverageLabel>();
+  EXPECT_EQ(labels.size(), 3u);
+  for (const auto& [number, label] : labels) EXPECT_EQ(label.polygon, 0) << number;
+
+  const FileLayer point = layer(ShapefileType::point, {{{{12, 1}}}}, KN_LAYER_POINTS);
+  prepare({point, areas({{square(10, 0, 4)}})}, OV_OP_SELECT, kBoth).CoverageOutput = 1;
+  set_name(request.OutputRoot, path("map"));
+  ASSERT_EQ(run(), 0);
+  EXPECT_EQ(stored().file<CoverageLabel>().size(), 1u);
+  for (const auto& [number, centroid] : stored().file<CoverageCentroid>())
+    EXPECT_EQ(centroid.labels, std::vector<int32_t>{}) << number;
+}
+
 TEST_F(CoverageRuns, LinesKnowThePolygonsBesideThem) {
   prepare({lines({{{{1, 1}, {3, 1}}}, {{{10, 1}, {10, 3}}}}), source("map.cov")}, OV_OP_SELECT,
           kBoth);
