@@ -19,7 +19,6 @@ KN_ChannelCache& slot_of(const KN_Context& context, int32_t slot) {
   return *channels;
 }
 
-// Also tells the context.
 void ask_for_values(knfeaturecache& cache) {
   int32_t has_z = 0, has_m = 0;
   KN_Check(KN_Class_HasZM(&cache.cls, &has_z, &has_m));

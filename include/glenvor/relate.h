@@ -68,8 +68,10 @@
 // A host that has registered Graph_Output_DropOut_List also learns which features of either input
 // have vanished within the tolerance, as tuples (a, 0, 0). AA and PA send them before the
 // relations, the others and the chunked forms after them, PP never. The chunked forms order them by
-// class and identifier, and list what has vanished in any one chunk; the others keep the order of
-// arrival. DISJOINT then leaves them out, except in the whole forms of LA, LL and PL.
+// class and identifier, and list what has vanished in any one chunk; but except for DISJOINT,
+// chunks without features of the first input read none of the second, so the finer the chunks, the
+// fewer of those are listed. The others keep the order of arrival. DISJOINT then leaves the
+// vanished out, except in the whole forms of LA, LL and PL.
 //
 // ---- Failures
 //
