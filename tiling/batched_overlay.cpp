@@ -12,6 +12,7 @@
 #include "runtime/log.h"
 #include "runtime/profile_clock.h"
 #include "tiling/base/tile_boxes.h"
+#include "tiling/base/tile_tree.h"
 #include "tiling/batch_run.h"
 #include "tiling/heaps.h"
 #include "tiling/merge.h"
@@ -149,7 +150,7 @@ void cut_at_extent(const Call& call, knfeaturecache& dissolved, knfeaturecache& 
   KN_BatchList_Add(whole, dissolved.largest_id, 1);
   knfeaturecache_Finish(dissolved);
   const auto image = KN_Batch_Load(context, dissolved, whole, {0, 0});
-  const auto frame = KN_Tile_Frame_Image(context, graph, *call.area);
+  const auto frame = KN_Tile_Frame_Image(context, graph, KN_Tiled_Ground(graph, *call.area));
   const auto request = KN_Run_Setup(KN_Setup::Areas_Clip_Areas_Batched,
                                     {.images = {image.get(), frame.get()}, .option = call.type});
   const auto writer = KN_New_Writer(*request, *image, frame.get());

@@ -60,14 +60,6 @@ Survey fetch(KN_Class& input, const KN_Mbr& limit, Areas& areas) {
   return survey;
 }
 
-// The grid has no coordinates below its origin.
-KN_Mbr tiling_extent(const KN_Mbr& envelope, const KN_GraphParams& params) {
-  KN_Mbr extent = KN_Mbr_Widened(envelope, kTilingMargin * params.xy_tolerance);
-  if (envelope.xmin >= params.x_origin) extent.xmin = std::max(extent.xmin, params.x_origin);
-  if (envelope.ymin >= params.y_origin) extent.ymin = std::max(extent.ymin, params.y_origin);
-  return extent;
-}
-
 // Areas overlap heavily when there is more of them than ground, and may when all are of one size.
 // Scattered heaps show only in a closer look.
 bool takes_two_stages(const Areas& areas, const Survey& survey, const KN_Mbr& extent) {
@@ -126,7 +118,8 @@ void dissolve_class(const Call& call) {
   const Survey survey = fetch(call.input, limit, *areas);
   if (areas->index.boxes.empty()) return;
 
-  const KN_Mbr extent = tiling_extent(survey.envelope, params);
+  const KN_Mbr extent = KN_Tiled_Ground(
+      *call.input.graph, KN_Mbr_Widened(survey.envelope, kTilingMargin * params.xy_tolerance));
   const bool two_stages = takes_two_stages(*areas, survey, extent);
   if (areas->cache.features == 1) return copy_only_area(areas->cache, call.output);
   KN_ParentageNumbers numbers;

@@ -112,6 +112,7 @@ void split_dominant_tiles(Plan& plan) {
 }
 
 void make(Plan plan) {
+  plan.level_limit = std::min(plan.level_limit, plan.tree.last_level);
   if (KN_Log_Enabled()) KN_Log_Print(KN_Log_Stream(), "\n--Initial Tiling\n");
   const int32_t examined = split_for_memory(plan);
   if (examined <= kFewTiles) split_dominant_tiles(plan);

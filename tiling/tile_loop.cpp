@@ -146,8 +146,7 @@ Verdict judge(KN_TileRules rules, const KN_TileTree& tree, KN_Tile& tile, KN_Sta
   if (status.code == KN_STATUS_BOOKKEEPING_MEMORY && KN_Log_Enabled())
     KN_Log_Print(KN_Log_Stream(), "Out of memory %d\n", kRetileSite);
   const Verdict verdict = apply(rule->verdict, tree, tile, status);
-  if (verdict == Verdict::fail || (splits(verdict) && tile.level >= kDeepestTileLevel))
-    throw status;
+  if (verdict == Verdict::fail || (splits(verdict) && tile.level >= tree.last_level)) throw status;
   return verdict;
 }
 

@@ -67,7 +67,9 @@ std::vector<KN_Mbr> borders_around(const KN_Mbr& tile, const KN_Mbr& wide) {
 }
 
 void add_area(KN_ClassImage& image, const KN_Mbr& area, int64_t id) {
-  const KN_SearchArea rectangle = KN_Search_In(area);
+  const KN_Mbr grid = KN_Grid_Ground(image.graph->params);
+  if (!KN_Mbr_Meets(area, grid)) return;
+  const KN_SearchArea rectangle = KN_Search_In(KN_Mbr_Intersection(area, grid));
   KN_Feature feature;
   feature.id = id;
   feature.shape = rectangle.get();

@@ -27,6 +27,11 @@ enum KN_OverlapStatus : int32_t {
 // `tile_class`, which may be null, gets the outline of each finished tile, with the attributes
 // TILENUMBER and ISMASK.
 //
+// This holds for all operations with an extent: it may reach beyond the host's grid, as that of a
+// map window does, and may be the box of a single point. No tile is less than ten tolerances
+// across: a narrower extent is widened to that, tiles start above a level for which there is no
+// room, and those that cannot be split go on for as long as they can.
+//
 // A failure closes the input class, the overlay class and the tile class; what was written stays.
 
 // On the caller's thread; KN_STATUS_TILE_LEVELS for a start level beyond the bottom level. Results
@@ -198,7 +203,7 @@ KN_API KN_Status KN_Areas_Dissolve_Tiled(const KN_Mbr* extent, KN_Class* input, 
 
 // KN_Areas_Subdivide_For_Size with a quadtree over each large area, from level 2 down to the bottom
 // level, which is at least 2. Only a piece of the bottom level has more than `most_segments`, or
-// one whose tile is less than twelve tolerances across. Tile class, start level and log are not
+// one whose tile is less than twenty tolerances across. Tile class, start level and log are not
 // read. A failure closes the input class.
 KN_API KN_Status KN_Areas_Subdivide_With_Tiles(const KN_Mbr* area, int32_t most_segments,
                                                KN_Class* input, KN_Class* output,

@@ -123,7 +123,7 @@ TEST_F(TileLoop, EndsWithAFailureThatStaysAndRunsNothingTwice) {
   for (const KN_TileRules rules : {Areas_Overlay, Dissolve, Point_Tracks}) {
     plant(1, 3);
     EXPECT_EQ(loop(rules, [](KN_TileStatus&) { throw KN_Status{3, 227}; }), (KN_Status{3, 227}));
-    EXPECT_EQ(tiles_with(KN_TILE_TAKEN).size(), 30u);
+    EXPECT_EQ(std::ssize(tiles_with(KN_TILE_TAKEN)), tree->last_level);
     KN_TileTree_Print_Summary(*tree);
 
     for (const int32_t code : {227, 232, 254}) {

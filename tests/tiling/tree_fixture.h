@@ -35,6 +35,7 @@ class TreeTest : public HostSession {
   KN_TileTree& plant(int32_t start, int32_t bottom, const KN_Mbr& extent = {0, 0, 100, 100},
                      FILE* log = nullptr) {
     events.clear();
+    graph->params.y_origin = std::min(graph->params.y_origin, extent.ymin);
     tree.emplace(*graph, start, bottom, log, KN_TiledOperation::Dissolve);
     KN_TileTree_Create_Top_Tiles(*tree, extent);
     return *tree;

@@ -20,6 +20,11 @@ constexpr double kFlatLength = 30;
 // So far beyond a border it is looked at once more.
 constexpr double kSpareReach = 5;
 
+// A tile looks no farther than a quarter of its width. Below eight tolerances that is too little to
+// tell what lies beside a line along its border, and narrower ones collapse with all that they
+// hold. So no tile is narrower than this.
+constexpr double kNarrowestTile = 10;
+
 // What lies so far inside a tile, no other has loaded: a little more than it reaches.
 constexpr double kClearance = kTileReach + 2;
 

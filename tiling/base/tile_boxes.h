@@ -13,6 +13,13 @@ inline double KN_Tile_Tolerance(const KN_Graph& graph) {
   return std::max(graph.params.xy_tolerance, graph.context->buffer.tolerance_override);
 }
 
+// All that the host's grid has room for, less a little for rounding. Neither data nor frames can
+// lie beyond it.
+inline KN_Mbr KN_Grid_Ground(const KN_GraphParams& grid) {
+  const double size = 0.999 * static_cast<double>(OV_GRID_LIMIT) / grid.xy_scale;
+  return {grid.x_origin, grid.y_origin, grid.x_origin + size, grid.y_origin + size};
+}
+
 inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {
   return std::min(0.25 * (tile.extent.xmax - tile.extent.xmin),
                   tolerances * KN_Tile_Tolerance(graph));

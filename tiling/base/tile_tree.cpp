@@ -10,6 +10,7 @@
 #include "platform/clock.h"
 #include "runtime/out_of_memory.h"
 #include "runtime/status.h"
+#include "tiling/base/tile_boxes.h"
 
 namespace {
 
@@ -132,7 +133,9 @@ KN_Tile& add_tile(KN_TileTree& tree, KN_Tile* parent, const KN_Mbr& extent, int3
   tile.id = static_cast<int32_t>(tree.tiles.size());
   tile.extent = extent;
   tile.level = parent ? parent->level + 1 : tree.start_level;
-  tile.levels_left = tree.bottom_level - tile.level;
+  // Some tiles are split below the bottom level, but none below the last.
+  tile.levels_left =
+      tile.level == tree.last_level ? 0 : std::min(tree.bottom_level, tree.last_level) - tile.level;
   tile.column = column;
   tile.row = row;
   tile.locked = tile.bottom_level();
@@ -149,6 +152,28 @@ std::vector<double> edges_between(double low, double high, int32_t parts) {
   edges[0] = low;
   for (int32_t i = 1; i < parts; ++i) edges[i] = low + i * width;
   return edges;
+}
+
+double narrowest_tile(const KN_Graph& graph) {
+  return kNarrowestTile * KN_Tile_Tolerance(graph);
+}
+
+// Widens a side about its middle, as far as the grid goes.
+void make_room(double& low, double& high, double least, double first, double last) {
+  if (high - low >= least) return;
+  low = std::max(first, std::min((low + high - least) / 2, last - least));
+  high = low + least;
+}
+
+// Levels without room for their tiles are left out.
+void limit_levels(KN_TileTree& tree) {
+  const KN_Mbr& box = tree.extent;
+  if (KN_Mbr_Is_Empty(box)) return;
+  const double narrowest = narrowest_tile(tree.graph);
+  double width = std::min(box.xmax - box.xmin, box.ymax - box.ymin) / 2;
+  for (tree.last_level = 1; tree.last_level < kDeepestTileLevel && width >= narrowest; width /= 2)
+    ++tree.last_level;
+  tree.start_level = std::min(tree.start_level, tree.last_level);
 }
 
 // ---- Asking
@@ -204,6 +229,16 @@ KN_TileTree::KN_TileTree(KN_Graph& graph, int32_t start_level, int32_t bottom_le
   start(*this);
 }
 
+KN_Mbr KN_Tiled_Ground(const KN_Graph& graph, const KN_Mbr& extent) {
+  const KN_Mbr grid = KN_Grid_Ground(graph.params);
+  KN_Mbr ground = KN_Mbr_Intersection(extent, grid);
+  if (KN_Mbr_Is_Empty(ground)) return extent;
+  const double least = narrowest_tile(graph);
+  make_room(ground.xmin, ground.xmax, least, grid.xmin, grid.xmax);
+  make_room(ground.ymin, ground.ymax, least, grid.ymin, grid.ymax);
+  return ground;
+}
+
 void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent) {
   if (tree.start_level > tree.bottom_level) throw KN_STATUS_TILE_LEVELS;
   KN_TileTree_Create_Top_Tiles_PRL(tree, extent);
@@ -211,10 +246,11 @@ void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent) {
 
 void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent) {
   if (tree.start_level > kDeepestStartLevel) throw KN_STATUS_TILE_LEVELS;
+  tree.extent = KN_Tiled_Ground(tree.graph, extent);
+  limit_levels(tree);
   const int32_t side = tiles_per_side(tree.start_level);
-  tree.extent = extent;
-  const auto& x = tree.x_edges = edges_between(extent.xmin, extent.xmax, side);
-  const auto& y = tree.y_edges = edges_between(extent.ymin, extent.ymax, side);
+  const auto& x = tree.x_edges = edges_between(tree.extent.xmin, tree.extent.xmax, side);
+  const auto& y = tree.y_edges = edges_between(tree.extent.ymin, tree.extent.ymax, side);
   for (int32_t row = 1; row <= side; ++row) {
     KN_Interrupt_Poll(*tree.graph.context, &tree.graph);
     for (int32_t column = 1; column <= side; ++column) {

@@ -4,6 +4,9 @@
 // deepest first and within a level row by row from the south-west, and splits them on request.
 // Neighbours share their edges bit for bit, and the outer edges are those of the extent.
 //
+// No tile is so narrow that its run would lose features: a tree starts above the level that it was
+// asked for where that has no room, and locks a tile that cannot be split.
+//
 // Each event goes to the caller's stream, to the engine log and to the host's
 // Graph_Output_Tile_Info, if that was registered when the tree was made; a host that refuses one
 // gives KN_STATUS_NO_CURRENT_TILE. Missing memory gives KN_STATUS_BOOKKEEPING_MEMORY. The tree has
@@ -19,7 +22,7 @@
 #include "runtime/context.h"
 
 constexpr int32_t kDeepestStartLevel = 16;
-constexpr int32_t kDeepestTileLevel = 30;  // tiles of this level are not split
+constexpr int32_t kDeepestTileLevel = 30;
 
 //              taken  in progress
 //   waiting    no     no            with children: restored after a split that was in vain
@@ -61,7 +64,8 @@ struct KN_TileTree {
   KN_Graph& graph;  // its context is the operation's
   FILE* log;        // the caller's; may be null
   KN_TiledOperation operation;
-  int32_t start_level, bottom_level;  // tiles made at the bottom level are locked
+  int32_t start_level, bottom_level;       // tiles made at the bottom level are locked
+  int32_t last_level = kDeepestTileLevel;  // whose tiles are too narrow to be split
   bool tells_host;
 
   KN_Mbr extent{};
@@ -78,6 +82,11 @@ struct KN_TileTree {
   KN_Tile& tile(int32_t id) { return tiles[id - 1]; }
   const KN_Tile& tile(int32_t id) const { return tiles[id - 1]; }
 };
+
+// What is tiled for an extent: as much of it as the host's grid has, but at least one tile. The box
+// of a point or of an upright line has no ground of its own. An extent beyond the grid, where no
+// data can be, and an empty one stay as they are.
+KN_Mbr KN_Tiled_Ground(const KN_Graph& graph, const KN_Mbr& extent);
 
 // Makes the tiles of the start level; on a deep one they are millions, so the host is asked now and
 // then whether to go on. KN_STATUS_TILE_LEVELS for a start level above 16; in the first form also
