@@ -11,6 +11,7 @@
 #include "host/progress.h"
 #include "operations/options.h"
 #include "runtime/log.h"
+#include "tiling/base/tile_boxes.h"
 #include "tiling/dispatch.h"
 #include "tiling/integrate.h"
 #include "tiling/seams.h"
@@ -22,7 +23,6 @@ namespace {
 constexpr int32_t kRunSlot = 1, kSeamSlot = 2;
 constexpr int32_t kSteps = 16;     // of which the processor reports all but two
 constexpr int32_t kSeamSteps = 2;  // of each of the two seam runs
-constexpr double kSlip = 100;      // tolerances, as wide as the band along a border
 constexpr double kCrack = 6;       // tolerances
 
 struct Creation {
@@ -63,12 +63,17 @@ void run_tile(const Creation& creation, KN_TiledLabels& tiled, KN_Tile& tile) {
 
 // ---- The seams
 
-void KN_Labeled_Areas_Dissolve_Seams(KN_TiledLabels& tiled) {
+// The slip is as wide as the band along a border. If it were wider, every piece of a narrow tile
+// would count as a speck.
+void KN_Labeled_Areas_Dissolve_Seams(KN_TiledLabels& tiled, const KN_TileTree& tree) {
   KN_ClassImage& seam = tiled.area_seams;
   const double tolerance = seam.graph->params.xy_tolerance;
-  KN_RegionMerge_Export_Ids(
-      tiled.merge, {.has_outside = true, .slip = kSlip * tolerance, .crack = kCrack * tolerance},
-      *seam.seam_stores[0]);
+  double slip = kInnerMargin * tolerance;
+  for (const KN_Tile& tile : tree.tiles)
+    slip = std::min(slip, KN_Tile_Margin(tile, tree.graph, kInnerMargin));
+  KN_RegionMerge_Export_Ids(tiled.merge,
+                            {.has_outside = true, .slip = slip, .crack = kCrack * tolerance},
+                            *seam.seam_stores[0]);
   if (!KN_Seams_Finish_Flattened(seam)) return;
   KN_MemoryCache* const memory = seam.context->memory.cache;
   KN_Seams_Dissolve({.seam = seam,
@@ -133,7 +138,7 @@ void create_areas(const Creation& creation) {
   KN_Tiles_Run(tree, KN_TileRules::Labeled_Areas, {.run = run, .tile_class = tiling.tile_class});
 
   KN_Progress_Place_Steps(creation.context(), 0, kSeamSteps);
-  KN_Labeled_Areas_Dissolve_Seams(tiled);
+  KN_Labeled_Areas_Dissolve_Seams(tiled, tree);
   KN_Progress_Place_Steps(creation.context(), kSeamSteps, kSeamSteps);
   KN_Labeled_Areas_Dissolve_Label_Seams(tiled);
   KN_Write_Delete_Unplaced_Labels(tiled);

@@ -106,6 +106,15 @@ TEST(TiledLabeledAreas, LabelsTheFacesAndDeletesLabelsOfTheOutside) {
   EXPECT_EQ(scene.tiles.features.size(), 4u);
 }
 
+TEST(TiledLabeledAreas, AFaceAcrossNarrowTilesIsNoSpeck) {
+  LabelScene scene;
+  scene.host.params.xy_tolerance = 0.2;
+  scene.extent = {0, 0, 64, 64};
+  scene.put({{{55, 46}, {1, 4}, {7, 62}, {55, 46}}}, {{20, 30}});
+  ASSERT_EQ(scene.create(3), KN_OK);
+  expect_alike(scene.areas()["a"], {1440}, 10);
+}
+
 TEST(TiledLabeledAreas, HardPlacesEqualTheUntiled) {
   const struct {
     const char* what;
