@@ -52,7 +52,7 @@ KN_Status KN_Host_Call_Or(KN_Status absent, const KN_Context& context,
   const auto turn = KN_Host_Turn();
   const KN_CallOfHost call(context);
   const KN_RoleChange<const KN_Context*> no_operation(KN_ThisThread.operation, nullptr);
-  const KN_RoleChange no_track(KN_ThisThread.on_track, false);
+  const KN_RoleChange<bool> no_track(KN_ThisThread.on_track, false);
   ++KN_ThisThread.refusals;  // until it has answered well, for it may throw
   KN_Status status = absent;
   if (forms.*callback.plain)

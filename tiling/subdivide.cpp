@@ -156,7 +156,8 @@ KN_Status KN_Areas_Subdivide_For_Size_DoArea_PRL(KN_Feature* area, int32_t most_
                                                  int32_t rows, knfeaturecache* queue) {
   return KN_Run_Operation([&] {
     const KN_CountedOperation counted;
-    const KN_RoleChange track(KN_ThisThread.on_track, true);  // the host may call from any thread
+    // The host may call from any thread.
+    const KN_RoleChange<bool> track(KN_ThisThread.on_track, true);
     KN_Class& cls = KN_Required(output);
     const KN_TrackContext context(*cls.graph->context);
     KN_Subdivide_Area({.context = *context,

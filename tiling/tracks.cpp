@@ -111,7 +111,7 @@ void KN_Tracks_Run(int32_t count, KN_TrackReport report,
   KN_Status slots[kMostTracks];
   bool refused[kMostTracks] = {};
   parallel_invoke(count, [&](int32_t task) {
-    const KN_RoleChange track(KN_ThisThread.on_track, true);
+    const KN_RoleChange<bool> track(KN_ThisThread.on_track, true);
     const KN_RefusalWatch watch;
     const auto run = [&] { body(task + 1); };
     const auto answer = [&] { return run(), KN_OK; };

@@ -31,8 +31,8 @@ struct OvBufferLine {
 
 struct OvOutlineVertex {
   OvPoint at;
-  int32_t label;  // of the segment that leaves it: a source, the negative number of an arc, or 0
-  int32_t from;   // the point of the line that gave it
+  int32_t label;     // of the segment that leaves it: a source, the negative number of an arc, or 0
+  int32_t from = 0;  // the point of the line that gave it
   int32_t values_from = from;  // and the one whose values it has
   bool on_line = false;  // it belongs to the side along which a one-sided outline follows the line
 };

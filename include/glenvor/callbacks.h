@@ -4,11 +4,11 @@
 //
 // Each callback has two forms. The plain form takes the arguments listed here; the _Ex form takes
 // the user pointer of KN_Context_Open_Ex first. Where both are registered only the plain one is
-// called. A callback answers KN_OK, or a status that ends the operation and reaches its caller
-// unchanged. It may also throw one; anything else that it throws arrives as KN_STATUS_OUT_OF_MEMORY
-// or, while graphs and classes are opened and closed, as KN_STATUS_BOOKKEEPING_MEMORY. `graph`,
-// `cls` and `iterator` are the host's own handles; that of a class must not be null, or the class
-// is never closed.
+// called. A callback answers KN_OK, or a status that ends the operation and reaches its caller; its
+// kind may become 3 on the way (glenvor/status.h). It may also throw one; anything else that it
+// throws arrives as KN_STATUS_OUT_OF_MEMORY or, while graphs and classes are opened and closed, as
+// KN_STATUS_BOOKKEEPING_MEMORY. `graph`, `cls` and `iterator` are the host's own handles; that of a
+// class must not be null, or the class is never closed.
 //
 // Interrupt_Call lets the host stop an operation. It is not asked while features that the host had
 // before are changed, since half of the changes would leave its class without the ground of the

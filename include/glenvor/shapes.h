@@ -25,8 +25,9 @@
 //
 // Outer rings run clockwise, and holes against them. The areas of a class may also run the other
 // way round, as a whole or part by part: to an operation, ground is what rings run around more
-// often in one direction than in the other. What it makes of them runs clockwise. But areas that
-// are only copied keep their rings, and lines and arcs made from outlines run as those do.
+// often in one direction than in the other. What it makes of them runs clockwise, each outer ring
+// followed by its holes. But areas that are only copied keep their rings, and lines and arcs made
+// from outlines run as those do.
 //
 // In the areas of a class every ring ends exactly where it starts, the first part starts at point
 // 0, and there are no points without a part. An operation that meets another area fails with

@@ -154,7 +154,7 @@ class InterruptsThreads : public testing::Test {
 };
 
 TEST_F(InterruptsThreads, ASingleRefusalEndsEveryOperation) {
-  constexpr KN_Status kRefusal{7, 77};
+  static constexpr KN_Status kRefusal{7, 77};
   for (const double x : {20, 90, 140}) {
     add(scene.input, "area", Geometry::polygon, {box(x, 80, x + 30, 120)});
     add(zones, "zone", Geometry::polygon, {box(x + 5, 60, x + 35, 110)});

@@ -74,7 +74,7 @@ TEST_F(AreaMeetsRectangle, WhereverTheyHaveAPointInCommon) {
 }
 
 TEST_F(AreaMeetsRectangle, UnlessTheHostEndsTheRun) {
-  constexpr KN_Status kRefusal{7, 77};
+  static constexpr KN_Status kRefusal{7, 77};
   open_graph();
   KN_Engine_Register_CB_Interrupt_Call(context, [](auto...) { return kRefusal; });
   const KN_LentValue<int64_t> always(KN_PollInterval, -1);
