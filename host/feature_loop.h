@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "glenvor/host_data.h"
+#include "host/true_header.h"
 #include "runtime/status.h"
 
 // Gives each feature of an iterator to `use`, then back to the host, while `use` answers true.
@@ -13,11 +14,12 @@
 template <class Use>
 bool KN_For_Features_While(KN_Context& context, void* iterator, Use&& use) {
   KN_Feature* feature = nullptr;
+  KN_TrueHeader header;
   try {
     for (bool goes_on = true; goes_on;) {
       KN_Check(KN_Get_Next_Feature(&context, iterator, &feature));
       if (!feature) return true;
-      goes_on = use(*feature);
+      goes_on = use(header.of(*feature));
       KN_Check(KN_Feature_Free(&context, std::exchange(feature, nullptr)));
     }
   } catch (...) {

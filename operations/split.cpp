@@ -7,6 +7,7 @@
 #include "glenvor/operations.h"
 #include "host/graph.h"
 #include "host/mbr.h"
+#include "host/true_header.h"
 #include "runtime/log.h"
 #include "writers/labels.h"
 #include "writers/split.h"
@@ -94,13 +95,15 @@ KN_Status KN_Polygons_Create_From_Area(KN_Class* polygons, KN_Feature* area, KN_
     KN_Context& context = *cls.graph->context;
     const KN_OperationSlot slot(context);
     const auto image = KN_New_Image(context), area_image = KN_New_Image(context);
-    const KN_SearchArea searched = KN_Search_In(KN_Reach_Of(*area, *cls.graph));
+    KN_TrueHeader header;
+    const KN_Feature& added = header.of(*area);
+    const KN_SearchArea searched = KN_Search_In(KN_Reach_Of(added, *cls.graph));
 
     // The new area is a feature of the class too, and yields to those that are there.
     const KN_FeatureClass description = KN_Class_Describe(cls);
     KN_Load_Class(*image, cls, description, searched);
     KN_ClassImage_Open_Tables(*area_image, *cls.graph, description.kind);
-    KN_ClassImage_Add_Feature(*area_image, {description.number, description.kind, 0, 1}, *area);
+    KN_ClassImage_Add_Feature(*area_image, {description.number, description.kind, 0, 1}, added);
     KN_ClassImage_Finish_Tables(*image);
     KN_ClassImage_Finish_Tables(*area_image);
 

@@ -9,6 +9,7 @@
 #include "host/graph.h"
 #include "host/mbr.h"
 #include "host/progress.h"
+#include "host/true_header.h"
 #include "operations/frame.h"
 #include "operations/options.h"
 #include "request/feature_cache.h"
@@ -184,7 +185,8 @@ void KN_Subdivide_Area(const KN_Subdivision& subdivision, const KN_Feature* area
   if (columns < 1 || rows < 1) throw KN_STATUS_SUBDIVIDE_OPTION;
   if (!area || !area->shape) throw KN_STATUS_NO_SHAPE;
   const KN_InnerRuns inner(subdivision.context);
-  Subdivider(subdivision).cut(*area, columns, rows);
+  KN_TrueHeader header;
+  Subdivider(subdivision).cut(header.of(*area), columns, rows);
 }
 
 void KN_Subdivide_Class(const KN_Mbr* area, int32_t most_segments, KN_Class& input,

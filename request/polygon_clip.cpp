@@ -85,7 +85,7 @@ bool KN_Clip_Segment_Rect(const KN_Mbr& box, const Vertex& a, const Vertex& b, P
 
 double interpolate(double from, double to, double along) {
   if (along == 0 || along == 1) return along == 0 ? from : to;
-  const bool missing = from < OV_NO_VALUE_BELOW || to < OV_NO_VALUE_BELOW;
+  const bool missing = !(from >= OV_NO_VALUE_BELOW && to >= OV_NO_VALUE_BELOW);
   return missing ? OV_NO_VALUE : from + along * (to - from);
 }
 

@@ -40,7 +40,7 @@ void snap(KN_GeometryArray<double>& values, const OvCoordValue& mapping, OvRound
           double null_value) {
   for (int32_t i = 0; i < values.count; ++i) {
     const double value = values[i];
-    const bool missing = !mapping.present || value < OV_NO_VALUE_BELOW || value == null_value;
+    const bool missing = !mapping.present || !(value >= OV_NO_VALUE_BELOW) || value == null_value;
     const int64_t grid =
         missing ? OV_GRID_NULL : ov_coord_to_grid(value, mapping.origin, mapping.scale, rounding);
     values.set(i, grid == OV_GRID_NULL

@@ -10,6 +10,7 @@
 #include "glenvor/operations.h"
 #include "host/progress.h"
 #include "host/shape_measures.h"
+#include "host/true_header.h"
 #include "request/feature_cache.h"
 #include "request/polygon_clip.h"
 #include "runtime/channels.h"
@@ -94,11 +95,13 @@ void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecach
                                       [&](KN_ResultWriter&) { set_aside(writer->feature); });
 }
 
-void cut_area(const Cut& cut, const KN_Feature* area) {
-  if (!area || !area->shape) throw KN_STATUS_NO_SHAPE;
-  if (KN_Shape_Read_Layout(area->shape).points == 0) return;
+void cut_area(const Cut& cut, const KN_Feature* lent) {
+  if (!lent || !lent->shape) throw KN_STATUS_NO_SHAPE;
+  if (KN_Shape_Read_Layout(lent->shape).points == 0) return;
   const KN_InnerRuns inner(cut.context());
-  const KN_Mbr envelope = KN_Shape_Get_Envelope(area->shape);
+  KN_TrueHeader header;
+  const KN_Feature& area = header.of(*lent);
+  const KN_Mbr envelope = KN_Shape_Get_Envelope(area.shape);
   const KN_OperationSlot slot(cut.context(), kOversizeSlot);
   knfeaturecache oversize(cut.output, kOversizeSlot);
   knfeaturecache_Finish(oversize);
@@ -107,7 +110,7 @@ void cut_area(const Cut& cut, const KN_Feature* area) {
                    KN_TiledOperation::Subdivide);
   KN_TileTree_Create_Top_Tiles(tree, envelope);
   const auto run = [&](KN_Tile& tile) {
-    KN_Tile_Subdivide_Run(cut, *area, oversize, tile);
+    KN_Tile_Subdivide_Run(cut, area, oversize, tile);
     return KN_TileOutlines{tile.extent};
   };
   KN_Tiles_Run(tree, KN_TileRules::Subdivide, {.run = run, .tile_class = cut.tile_class});

@@ -258,6 +258,8 @@ union KN_AttributeValue {
   int64_t int64;
 };
 
+// A row leaves out what has no value: a null text would come back empty, a null blob without bytes,
+// and a null time as zeros.
 struct KN_Attribute {
   char* name;
   uint32_t type;  // a KN_ATTRIBUTE_TYPE

@@ -20,8 +20,8 @@
 //   polygon     n x (x, y), [Z block], [M block], [curve count], [n identifiers]
 //
 // A box is xmin, ymin, xmax, ymax. A Z or M block is the smallest and the largest value, then n
-// values; anything below -1e38 is a missing value. The curve count, always 0, stands in general
-// polylines and polygons that have bit 29 set or none of the bits 24 to 29.
+// values; what is below -1e38 or no number is a missing value. The curve count, always 0, stands in
+// general polylines and polygons that have bit 29 set or none of the bits 24 to 29.
 //
 // Outer rings run clockwise, and holes against them. The areas of a class may also run the other
 // way round, as a whole or part by part: to an operation, ground is what rings run around more

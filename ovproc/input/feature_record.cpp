@@ -59,7 +59,7 @@ int64_t read_z(const OvFeatureRecord& record, const int32_t* word) {
   if (record.form == OvRecordForm::grid) return load<int64_t>(word);
   const OvCoordConversion& c = record.work.frame.mapping;
   const double z = load<double>(word);
-  const bool missing = !c.z.present || z == c.z.null_value || z < OV_NO_VALUE_BELOW;
+  const bool missing = !c.z.present || z == c.z.null_value || !(z >= OV_NO_VALUE_BELOW);
   return missing ? OV_GRID_NULL : ov_coord_to_grid(z, c.z.origin, c.z.scale, c.rounding);
 }
 
@@ -67,7 +67,7 @@ int64_t read_m(const OvFeatureRecord& record, const int32_t* word) {
   if (record.form == OvRecordForm::grid) return load<int64_t>(word);
   const OvCoordConversion& c = record.work.frame.mapping;
   const double m = load<double>(word);
-  const bool missing = !c.m.present || m < OV_NO_VALUE_BELOW;
+  const bool missing = !c.m.present || !(m >= OV_NO_VALUE_BELOW);
   return missing ? OV_GRID_NULL : ov_coord_to_grid(m, c.m.origin, c.m.scale, c.rounding);
 }
 

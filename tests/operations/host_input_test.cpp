@@ -1,11 +1,50 @@
 // What operations make of a host's unsound data and stale records, and what they hand back beside
 // shapes and attributes.
 
+#include <cmath>
+
 #include "tests/operations/operation_fixture.h"
+#include "tests/support/measures.h"
 
 namespace {
 
+using memory_host::kNoValue;
+using memory_host::Shape;
+
 constexpr KN_OPTION kAny = KN_OPTION_DEFAULT;
+
+// Walks a class as a database cursor does, which also meets what is added meanwhile. It lends the
+// stored shapes themselves, whatever their boxes say.
+struct Cursor {
+  Class* cls;
+  int64_t last = 0;
+  KN_Feature lent = {};
+
+  static void serve(void* context) {
+    KN_Engine_Register_CB_Area_Get_Feature_Iterator(
+        context, [](int32_t*, void* cls, KN_RETRIEVAL_TYPE, void** cursor) {
+          *cursor = new Cursor{static_cast<Class*>(cls)};
+          return KN_OK;
+        });
+    KN_Engine_Register_CB_Get_Next_Feature(context, [](void* cursor, KN_Feature** feature) {
+      return static_cast<Cursor*>(cursor)->next(*feature);
+    });
+    KN_Engine_Register_CB_Feature_Free(context, [](KN_Feature*) { return KN_OK; });
+  }
+
+  KN_Status next(KN_Feature*& feature) {
+    constexpr std::size_t kEndless = 1000;
+    const auto found = cls->features.upper_bound(last);
+    if (found == cls->features.end() || cls->features.size() > kEndless) {
+      delete this;
+      return KN_OK;
+    }
+    lent.id = last = found->first;
+    lent.shape = found->second.shape.data();
+    feature = &lent;
+    return KN_OK;
+  }
+};
 
 class HostInputTest : public OperationTest {
  protected:
@@ -44,6 +83,42 @@ TEST_F(HostInputTest, AreasWithoutClosedRingsAreRefused) {
     EXPECT_EQ(intersect(), (KN_Status{2, KN_STATUS_MALFORMED_INPUT}));
     EXPECT_EQ(news().find_first_of("+*-"), std::string::npos);
   }
+}
+
+// What stands in front of the points may be unfilled, and what is no number is no value.
+TEST_F(HostInputTest, BoxesRangesAndMissingValuesAreThoseOfThePoints) {
+  const auto lot = [](double z, double missing) {
+    const Part ring = {
+        {8, 8, z, 3}, {8, 2, z, 4}, {2, 2, z, 1}, {2, 8, missing, missing}, {8, 8, z, 3}};
+    return Shape{Geometry::polygon, {ring}, true, true};
+  };
+  const auto fill_header = [](std::vector<int32_t>& shape, double value) {
+    const KN_ShapeLayout layout = KN_Shape_Read_Layout(shape.data());
+    for (int64_t word = layout.box; word < layout.box + 8; word += 2)
+      store<double>(&shape[word], value);
+    for (const int64_t range : {layout.z_range, layout.m_range})
+      store<KN_Range>(&shape[range], {value, value});
+  };
+  parcels.has_z = parcels.has_m = results.has_z = results.has_m = true;
+  add(zones, "Z", Geometry::polygon, {box(1, 1, 9, 9)});
+  start();
+  Cursor::serve(context);
+  const KN_Mbr extent{0, 0, 20, 20};
+  for (const double header : {static_cast<double>(NAN), 0.0})
+    for (const bool has_heights : {true, false}) {
+      const int64_t id = parcels.add(lot(has_heights ? 5 : NAN, NAN));
+      fill_header(parcels.features[id].shape, header);
+      ASSERT_EQ(KN_Areas_Overlay_With_Areas_Tiled_SEQ(
+                    &extent, open_class(parcels), open_class(zones), open_class(results), nullptr,
+                    KN_OPTION_INTERSECTION, kAny, kAny, kAny, 2, 3, nullptr),
+                KN_OK);
+      ASSERT_EQ(results.features.size(), 1u) << header;
+      EXPECT_TRUE(stored_shape(results.features.begin()->second) ==
+                  lot(has_heights ? 5 : kNoValue, kNoValue))
+          << header << has_heights;
+      parcels.features.clear();
+      results.features.clear();
+    }
 }
 
 TEST_F(HostInputTest, OnlyDataThatFitTheGridGetAFinerOne) {
