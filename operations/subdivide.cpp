@@ -151,6 +151,12 @@ KN_Status subdivide_one(KN_Feature* area, int32_t most_segments, KN_Class* outpu
   });
 }
 
+// Whether they are one class of the host, which may have been opened several times.
+bool are_same(const KN_ClassName& a, const KN_ClassName& b) {
+  return KN_Text(a.dataset) == KN_Text(b.dataset) && KN_Text(a.graph) == KN_Text(b.graph) &&
+         KN_Text(a.name) == KN_Text(b.name);
+}
+
 void copy_feature(KN_Feature feature, KN_Class& output) {
   KN_Check(KN_Fid_Get_New(output.graph->context, &output, &feature.id));
   feature.second_id = 0;
@@ -196,7 +202,20 @@ void KN_Subdivide_Class(const KN_Mbr* area, int32_t most_segments, KN_Class& inp
   const KN_SearchArea searched = KN_Search_In(area, *input.graph);
   const KN_OperationMemory memory(context);
   KN_Class_Describe(input, 1);  // refuses a weight or rank that no operation takes
+
+  // The iterator of some hosts also meets what is added to the class meanwhile. Its pieces and
+  // copies would be copied without end.
+  const bool adds_to_input = are_same(input.name, output.name);
+  std::vector<int64_t> there_first;
+  if (adds_to_input) {
+    KN_Read_Class(input, searched, [&](const KN_Feature& feature) {
+      KN_Interrupt_Poll(context, input.graph);
+      there_first.push_back(feature.id);
+    });
+    std::ranges::sort(there_first);
+  }
   KN_Read_Class(input, searched, [&](KN_Feature feature) {
+    if (adds_to_input && !std::ranges::binary_search(there_first, feature.id)) return;
     const int32_t segments = KN_Shape_Segments(KN_Shape_Read_Layout(feature.shape));
     segments <= most_segments ? copy_feature(feature, output) : cut(feature, segments);
   });

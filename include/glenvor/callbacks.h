@@ -56,10 +56,9 @@
   X(Graph_Free_Classes, KN_ClassName** classes)                                                     \
   /* Frees a feature that Get_Next_Feature gave out. */                                             \
   X(Feature_Free, KN_Feature* feature)                                                              \
-  /* Iterates over the features that a shape selects, as the class holds them now: subdivisions add \
-     to their output while they read. The iterator is released by the host when it has answered     \
-     null, or by Area_Delete_Feature_Iterator when it is abandoned. One that is null is asked for   \
-     features like any other. */                                                                    \
+  /* Iterates over the features that a shape selects. The iterator is released by the host when it  \
+     has answered null, or by Area_Delete_Feature_Iterator when it is abandoned. One that is null   \
+     is asked for features like any other. */                                                       \
   X(Area_Get_Feature_Iterator, int32_t* shape, void* cls, KN_RETRIEVAL_TYPE how, void** iterator)   \
   X(Area_Delete_Feature_Iterator, void* iterator)                                                   \
   /* Gives the next feature, or null at the end. The engine may change the record. A feature without\

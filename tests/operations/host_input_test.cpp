@@ -121,6 +121,23 @@ TEST_F(HostInputTest, BoxesRangesAndMissingValuesAreThoseOfThePoints) {
     }
 }
 
+TEST_F(HostInputTest, AClassIsSubdividedIntoItselfOnce) {
+  const Part large = {{4, 0}, {4, 2}, {4, 4}, {6, 4}, {8, 4}, {8, 2}, {8, 0}, {6, 0}, {4, 0}};
+  start();
+  Cursor::serve(context);
+  for (const bool in_tiles : {false, true}) {
+    zones.features.clear();
+    add(zones, "small", Geometry::polygon, {box(0, 0, 2, 2)});
+    add(zones, "large", Geometry::polygon, {large});
+    KN_Class *input = open_class(zones), *output = open_class(zones);
+    EXPECT_EQ(in_tiles ? KN_Areas_Subdivide_With_Tiles(nullptr, 4, input, output, nullptr, kAny, 2,
+                                                       4, nullptr)
+                       : KN_Areas_Subdivide_For_Size(nullptr, 4, input, output, kAny, 2),
+              KN_OK);
+    EXPECT_EQ(zones.features.size(), 2u + 1 + 4) << in_tiles;
+  }
+}
+
 TEST_F(HostInputTest, OnlyDataThatFitTheGridGetAFinerOne) {
   const struct {
     memory_host::Vertex far;
