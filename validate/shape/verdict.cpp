@@ -21,12 +21,12 @@ namespace {
 
 // Missing values lie in every range, and every number in a missing range.
 bool lie_in_range(const int32_t* values, int32_t count, KN_Range range) {
-  const auto is_missing = [](double value) { return value < KN_SHAPE_NO_VALUE_BELOW; };
+  const auto is_missing = [](double value) { return !(value >= KN_SHAPE_NO_VALUE_BELOW); };
   const bool unbounded = is_missing(range.minimum) || is_missing(range.maximum);
   for (int64_t i = 0; i < count; ++i) {
     const double value = load<double>(values + 2 * i);
     const bool inside = range.minimum <= value && value <= range.maximum;
-    if (std::isnan(value) || !(inside || unbounded || is_missing(value))) return false;
+    if (!(inside || unbounded || is_missing(value))) return false;
   }
   return true;
 }
