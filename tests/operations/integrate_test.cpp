@@ -56,7 +56,9 @@ TEST_F(IntegrateTest, ChangesNothingTheSecondTime) {
   const auto near = [&](double value) { return value + random(0.0006); };
   for (int i = 0; i < 100; ++i) {
     const double x = i % 10 * 9, y = i / 10 * 9;
-    add(parcels, "A", Geometry::polygon, {box(near(x), near(y), near(x + 9), near(y + 9))});
+    // One by one, since compilers take arguments in any order.
+    const double top = near(y + 9), right = near(x + 9), bottom = near(y), left = near(x);
+    add(parcels, "A", Geometry::polygon, {box(left, bottom, right, top)});
     for (Class* lines : {&roads, &rails})
       add(*lines, "L", Geometry::polyline, {{{random(90), random(90)}, {random(90), random(90)}}});
     add(towns, "P", Geometry::point, {{{random(90), random(90)}}});
