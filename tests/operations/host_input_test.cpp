@@ -121,6 +121,14 @@ TEST_F(HostInputTest, BoxesRangesAndMissingValuesAreThoseOfThePoints) {
     }
 }
 
+TEST_F(HostInputTest, AHeightThatIsNoNumberIsNoChange) {
+  roads.has_z = true;
+  add(roads, "R", Geometry::polyline, {{{0, 0, 1}, {4, 0, NAN}, {4, 4, 3}}});
+  start();
+  ASSERT_EQ(KN_Graph_Integrate(nullptr, graph), KN_OK);
+  EXPECT_EQ(news().find('*'), std::string::npos);
+}
+
 TEST_F(HostInputTest, AClassIsSubdividedIntoItselfOnce) {
   const Part large = {{4, 0}, {4, 2}, {4, 4}, {6, 4}, {8, 4}, {8, 2}, {8, 0}, {6, 0}, {4, 0}};
   start();
