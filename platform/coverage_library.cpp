@@ -220,6 +220,27 @@ struct Fields {
   }
 };
 
+// Other programs keep a layer's extent and an index of its places by triggers, which do not run
+// here. They would look for the new features where the old ones were.
+bool forget_places(sqlite3* database, const std::string& table) {
+  const std::string index = "rtree_" + table + "_geom";
+  const auto triggers = query(
+      database, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
+      {index + '_'});
+  const auto drop = [&](const CoverageRow& trigger) {
+    return execute(database, "DROP TRIGGER " + identifier(Fields{trigger}.take<std::string>()));
+  };
+  const bool has_extensions = execute(database, "SELECT 1 FROM gpkg_extensions LIMIT 1");
+  return triggers && std::ranges::all_of(*triggers, drop) &&
+         execute(database, "DROP TABLE IF EXISTS " + identifier(index)) &&
+         (!has_extensions ||
+          execute(database, "DELETE FROM gpkg_extensions WHERE table_name = ?", {table})) &&
+         execute(database,
+                 "UPDATE gpkg_contents SET min_x = NULL, min_y = NULL, max_x = NULL, max_y = NULL "
+                 "WHERE table_name = ?",
+                 {table});
+}
+
 void add_box(CoverageRow& row, const Coverage& coverage, const KN_Mbr& box) {
   for (const double side : {box.xmin, box.ymin, box.xmax, box.ymax}) {
     CoverageValue& value = row.emplace_back();
@@ -565,7 +586,9 @@ bool Coverage::create(const std::string& path, int32_t precision) {
 }
 
 bool Coverage::commit() {
-  if (!execute(database_, "COMMIT")) return false;
+  if (!forget_places(database_, "arcs") || !forget_places(database_, "labels") ||
+      !execute(database_, "COMMIT"))
+    return false;
   provisional_ = false;
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -29,21 +30,36 @@ bool Draft::begin(const std::string& name) {
 
 std::string Draft::add(const char* suffix) {
   const std::string draft = folder_ + "/new" + suffix;
-  files_.push_back({suffix, draft, name_ + suffix});
+  files_.push_back({suffix, draft, name_ + suffix, folder_ + "/old" + suffix});
   return draft;
 }
 
+bool Draft::File::replace() {
+  is_kept = link(target.c_str(), old.c_str()) == 0;
+  is_first = !is_kept && errno == ENOENT;
+  return std::rename(draft.c_str(), target.c_str()) == 0;
+}
+
+void Draft::File::restore() {
+  if (is_kept) std::rename(old.c_str(), target.c_str());
+  if (is_first) unlink(target.c_str());
+}
+
 const char* Draft::put_in_place() {
-  const char* refused = nullptr;
-  for (const File& file : files_)
-    if (!refused && std::rename(file.draft.c_str(), file.target.c_str())) refused = file.suffix;
+  auto file = files_.begin();
+  while (file != files_.end() && file->replace()) ++file;
+  const char* refused = file == files_.end() ? nullptr : file->suffix;
+  // New files beside old ones would be worse than none.
+  if (refused)
+    while (file != files_.begin()) (--file)->restore();
   discard();
   return refused;
 }
 
 void Draft::discard() {
   if (!has_begun()) return;
-  for (const File& file : files_) unlink(file.draft.c_str());
+  for (const File& file : files_)
+    for (const std::string* path : {&file.draft, &file.old}) unlink(path->c_str());
   rmdir(folder_.c_str());
   files_.clear();
   folder_.clear();

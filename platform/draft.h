@@ -31,8 +31,9 @@ class Draft {
   std::string add(const char* suffix);
 
   // Ends the draft. Its files, which must be closed, take their places in the order in which they
-  // were added. Answers null, or the suffix of the first that could not: the old files stay from
-  // that one on.
+  // were added. Answers null, or the suffix of the first that could not: then the old files are
+  // back, unless the file system has no hard links. A process that is killed meanwhile leaves those
+  // that it has replaced in the draft's folder.
   const char* put_in_place();
 
   void discard();
@@ -41,6 +42,11 @@ class Draft {
   struct File {
     const char* suffix;
     std::string draft, target;
+    std::string old;  // a second name for the target that is replaced, until all are in place
+    bool is_kept = false, is_first = false;  // the old target; the new one, where there was none
+
+    bool replace();
+    void restore();
   };
   std::string name_, folder_;  // no folder while nothing is begun
   std::vector<File> files_;

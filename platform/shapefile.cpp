@@ -215,10 +215,12 @@ ShapefileReader::ShapefileReader(const std::string& name) {
   type_ = static_cast<ShapefileType>(type);
   SHPSetFastModeReadObject(shapes.get(), true);
   shapes_ = shapes.release();
+  table_ = DBFOpenLL((name + ".dbf").c_str(), "rb", &hooks);
 }
 
 ShapefileReader::~ShapefileReader() {
   if (shapes_) SHPClose(static_cast<SHPHandle>(shapes_));
+  if (table_) DBFClose(static_cast<DBFHandle>(table_));
 }
 
 bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
@@ -227,7 +229,10 @@ bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
   if (!object || !is_where_index_says(*file, record) || !is_sound(*object, file->nShapeType))
     return false;
   shape.clear();
-  if (object->nVertices == 0) return true;
+  const auto table = static_cast<DBFHandle>(table_);
+  const bool is_deleted =
+      table && record < DBFGetRecordCount(table) && DBFIsRecordDeleted(table, record);
+  if (object->nVertices == 0 || is_deleted) return true;
   shape.x.assign(object->padfX, object->padfX + object->nVertices);
   shape.y.assign(object->padfY, object->padfY + object->nVertices);
   shape.part_starts.assign(object->panPartStart, object->panPartStart + object->nParts);

@@ -56,10 +56,12 @@ class ShapefileReader {
   const KN_Mbr& extent() const { return extent_; }
 
   // Reads a record, counted from 0. False when it is cut short, or contradicts itself or the file.
+  // A shape whose row in the ".dbf" file is marked as deleted is a null shape.
   bool read(int32_t record, ShapefileShape& shape);
 
  private:
   void* shapes_ = nullptr;
+  void* table_ = nullptr;  // null without one
   ShapefileType type_{};
   int32_t records_ = 0;
   KN_Mbr extent_ = KN_EMPTY_MBR;

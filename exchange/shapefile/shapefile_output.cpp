@@ -3,13 +3,16 @@
 #include <cmath>
 #include <list>
 #include <memory>
+#include <vector>
 
+#include "exchange/simple_rings.h"
 #include "platform/shapefile.h"
 
 struct KN_ShapefileOutput {
   struct File {
     ShapefileWriter writer;
     ShapefileShape shape;
+    std::vector<std::vector<OvPoint>> rings;  // of a polygon
     int32_t last_id = 0;
   };
   std::list<File> files;                                          // of the whole run
@@ -92,7 +95,9 @@ void KN_Shapefile_Create_Point_Output(OvWorkArea& work, const char* name, bool m
 }
 
 void KN_Shapefile_Polygon_Add_Vertex(OvWorkArea& work, bool new_ring, const OvPoint& at) {
-  add_to_part(work, work.shapefiles->polygons->shape, new_ring, at);
+  auto& rings = work.shapefiles->polygons->rings;
+  if (new_ring || rings.empty()) rings.emplace_back();
+  rings.back().push_back(at);
 }
 
 void KN_Shapefile_Line_Add_Vertex(OvWorkArea& work, bool new_part, const OvPoint& at) {
@@ -105,6 +110,11 @@ void KN_Shapefile_Point_Add_Vertex(OvWorkArea& work, const OvPoint& at) {
 
 void KN_Shapefile_Write_Polygon(OvWorkArea& work) {
   File& file = *work.shapefiles->polygons;
+  for (const OvSimpleRing& ring : ov_simple_rings(file.rings)) {
+    file.shape.part_starts.push_back(file.shape.points());
+    for (const OvPoint& at : ring.points) add_vertex(work, file.shape, at);
+  }
+  file.rings.clear();
   const double area = KN_Shapefile_Polygon_Area(file.shape);
   write_shape(file, area > kLargestMeasure ? 1 : area);
 }

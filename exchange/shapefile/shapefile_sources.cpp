@@ -104,6 +104,8 @@ OvSides line_sides(const OvFeatureRecord& record, const OvKeyList& feature,
 // number, which must come out as a point beyond the grid.
 void KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
   constexpr double kFarthest = 1e6;  // times what the header claims
+  // Beyond this lies no place in any unit, but what some writers put for a missing number.
+  constexpr double kLargest = 1e18;
   ShapefileReader file(name);
   if (!file.is_open()) throw OV_SHAPEFILE_OPEN;
   extent = KN_EMPTY_MBR;
@@ -111,6 +113,8 @@ void KN_Shapefile_Get_Extent(const char* name, KN_Mbr& extent) {
   for (int32_t record = 0; record < file.records(); ++record) {
     if (!file.read(record, shape)) throw OV_SHAPEFILE_READ;
     extent = shape.box(extent);
+    if (std::max(-extent.xmin, extent.xmax) > kLargest) throw OV_X_OUT_OF_RANGE;
+    if (std::max(-extent.ymin, extent.ymax) > kLargest) throw OV_Y_OUT_OF_RANGE;
   }
   const KN_Mbr& claimed = file.extent();
   const double size = std::max(claimed.xmax - claimed.xmin, claimed.ymax - claimed.ymin);

@@ -5,8 +5,8 @@
 #include <span>
 #include <string>
 
+#include "exchange/simple_rings.h"
 #include "exchange/spatialdb/connection.h"
-#include "exchange/spatialdb/simple_rings.h"
 #include "runtime/log.h"
 
 namespace {

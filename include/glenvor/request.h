@@ -9,15 +9,17 @@
 // and Rank (1); PointPreference; OperationCode, CodeFile and OutputRoot. A run between files
 // needs no hook and no context. Vertices nearer than Tolerance fall together: on those of the
 // higher rank, or among equals between them by weight. A tolerance of 0 is raised to the smallest,
-// about a billionth of the extent.
+// about a billionth of the extent; so one stray point far away may swallow all small features.
 //
 // ---- Sources
 //
 // The points behind the last "/" of InputFile cut it into a name and a kind, in lower case:
 //
 //   roads.shp  a shapefile, with "roads.shx". Features are numbered by their records, from 1; Z, M
-//              and attributes are not read. Outer rings run clockwise. Polygons with M alone, and
-//              no Z, are refused.
+//              and attributes are not read, and what "roads.dbf" marks as deleted has no shape.
+//              Outer rings run clockwise. Polygons with M alone, and no Z, are refused; so are
+//              coordinates beyond 1e18 (OV_X_OUT_OF_RANGE), which some programs write where they
+//              have none.
 //   map.cx     a chain table, or
 //   map.px     a ring table, as written below. Polygon 1 is the outside.
 //   lines      for OV_OP_POLYGONIZE, rows of: line, X, Y, left layer, right layer
@@ -72,9 +74,10 @@
 //   CoverageOutput               a coverage, as KN_Graph_Build_Coverage makes them. The holes and
 //                                gaps of areas are polygons there too, but in no region. Its arcs
 //                                and nodes get rows with CoverageArcTable and CoverageNodeTable. In
-//                                one that is there, new arcs replace all but the labels. Regions
-//                                are named as their layer's source, with "_" and the layer's number
-//                                behind it where an earlier layer has that name.
+//                                one that is there, new arcs replace all but the labels, and the
+//                                spatial indexes of other programs go. Regions are named as their
+//                                layer's source, with "_" and the layer's number behind it where an
+//                                earlier layer has that name.
 //   PolygonParentageTable  .par  areas: polygon (its ID in a shapefile), layer, source feature;
 //                                by OV_OP_INTEGRATE: layer, source feature, polygon;
 //                                points: ID, point within it, layer, the area that it lies in
@@ -97,10 +100,11 @@
 // PASSWORD and CONFIG (a tablespace). A value holds no blank and none of = , ; '. Each FeatureType
 // (set those not used to KN_OUTPUT_NONE) makes a table of "Fid" and a geometry column "Polygon",
 // "Arc" or "Point", and replaces one of its name once it is whole: Dataset, OutputRoot, a word for
-// the type and OutputName, joined by "_", in at most 63 bytes. The tables "Graphs" and
-// "Graph_Classes" list them. A run that is killed leaves a table "draft_...", which the next run
-// into the same table deletes. Dangles of an area result that are no longer than DangleDistance get
-// no row. Messages go to standard output.
+// the type and OutputName, joined by "_", in at most 63 bytes. Of two types with one geometry
+// column the later gets all rows; the table of the other is empty, and replaces a full one too. The
+// tables "Graphs" and "Graph_Classes" list them. A run that is killed leaves a table "draft_...",
+// which the next run into the same table deletes. Dangles of an area result that are no longer than
+// DangleDistance get no row. Messages go to standard output.
 
 #include "glenvor/hooks.h"
 #include "glenvor/operation_codes.h"

@@ -19,10 +19,11 @@ double largest_digits(int32_t precision) {
   return precision == 3 ? 15 : 9;
 }
 
-// The decimal digits that a range keeps on the grid when its coordinates have `significant` ones.
-double range_digits(double significant, double minimum, double maximum) {
+// The decimal digits that a range of this size keeps on the grid when its coordinates have
+// `significant` ones.
+double range_digits(double significant, double minimum, double maximum, double size) {
   return significant - ov_whole_log10(std::max(std::fabs(minimum), std::fabs(maximum))) +
-         ov_whole_log10(maximum - minimum);
+         ov_whole_log10(size);
 }
 
 // The centred mapping of a Z or M range; false when it is empty.
@@ -31,7 +32,8 @@ bool setup_value(OvCoordValue& value, int32_t precision, double minimum, double 
   value.maximum = maximum;
   const double range = maximum - minimum;
   if (!is_range(range)) return false;
-  const double digits = std::min(range_digits(15, minimum, maximum), largest_digits(precision));
+  const double digits =
+      std::min(range_digits(15, minimum, maximum, range), largest_digits(precision));
   value.present = 1;
   value.scale = 2 * std::pow(10.0, digits) / range;
   value.inverse_scale = 1 / value.scale;
@@ -51,6 +53,21 @@ void set_xy_grid_extent(OvCoordConversion& c) {
   c.xy.grid_xmax = ov_coord_x_to_grid(c, c.xy.xmax);
   c.xy.grid_ymin = ov_coord_y_to_grid(c, c.xy.ymin);
   c.xy.grid_ymax = ov_coord_y_to_grid(c, c.xy.ymax);
+}
+
+// The grid is made for sides of this length.
+void set_centred_xy(OvCoordConversion& c, int32_t precision, double width, double height) {
+  if (!is_range(width)) throw OV_EXTENT_X_EMPTY;
+  if (!is_range(height)) throw OV_EXTENT_Y_EMPTY;
+  const double significant = precision == 1 ? 7 : 15;
+  const double digits = std::min({range_digits(significant, c.xy.xmin, c.xy.xmax, width),
+                                  range_digits(significant, c.xy.ymin, c.xy.ymax, height),
+                                  largest_digits(precision)});
+  c.xy.scale = 2 * std::pow(10.0, digits) / std::max(width, height);
+  c.xy.inverse_scale = 1 / c.xy.scale;
+  c.xy.x_origin = (c.xy.xmin + c.xy.xmax) / 2;
+  c.xy.y_origin = (c.xy.ymin + c.xy.ymax) / 2;
+  set_xy_grid_extent(c);
 }
 
 void ask_host(const OverlayControlData& request, OvCoordParams& params) {
@@ -103,18 +120,16 @@ double ov_whole_log10(double value) {
 void ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
                        double xmax, double ymax) {
   set_extent(c.xy, xmin, ymin, xmax, ymax);
-  const double width = xmax - xmin, height = ymax - ymin;
-  if (!is_range(width)) throw OV_EXTENT_X_EMPTY;
-  if (!is_range(height)) throw OV_EXTENT_Y_EMPTY;
-  const double significant = precision == 1 ? 7 : 15;
-  const double digits =
-      std::min({range_digits(significant, xmin, xmax), range_digits(significant, ymin, ymax),
-                largest_digits(precision)});
-  c.xy.scale = 2 * std::pow(10.0, digits) / std::max(width, height);
-  c.xy.inverse_scale = 1 / c.xy.scale;
-  c.xy.x_origin = (xmin + xmax) / 2;
-  c.xy.y_origin = (ymin + ymax) / 2;
-  set_xy_grid_extent(c);
+  set_centred_xy(c, precision, xmax - xmin, ymax - ymin);
+}
+
+void ov_coord_setup_any_xy(OvCoordConversion& c, int32_t precision, const OvExtent& extent) {
+  constexpr double kFlattest = 1000;
+  set_extent(c.xy, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
+  const double width = c.xy.xmax - c.xy.xmin, height = c.xy.ymax - c.xy.ymin;
+  const double longer = std::max(width, height), size = longer == 0 ? 1 : longer;
+  const auto unless_flat = [=](double side) { return side * kFlattest < size ? size : side; };
+  set_centred_xy(c, precision, unless_flat(width), unless_flat(height));
 }
 
 void ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,

@@ -34,6 +34,11 @@ double ov_whole_log10(double value);
 // (M) and leaves the mapping partly set.
 void ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, double ymin,
                        double xmax, double ymax);
+
+// The same for features that may lie in a row, or be a single point. The short side of their extent
+// is mere rounding then, or nothing, and a grid made for it would be metres wide.
+void ov_coord_setup_any_xy(OvCoordConversion& c, int32_t precision, const OvExtent& extent);
+
 void ov_coord_setup_z(OvCoordConversion& c, int32_t precision, double zmin, double zmax,
                       double null_value);
 void ov_coord_setup_m(OvCoordConversion& c, int32_t precision, double mmin, double mmax);

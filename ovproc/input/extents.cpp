@@ -117,7 +117,7 @@ void set_up_mapping(OvWorkArea& work, const Findings& found) {
   const int32_t precision = work.params->markers.coverage_pass2
                                 ? ov_precision_kind(KN_OPTION_PRECISION_FULL)
                                 : found.precision;
-  ov_coord_setup_xy(c, precision, e.xmin, e.ymin, e.xmax, e.ymax);
+  ov_coord_setup_any_xy(c, precision, e);
   if (e.zmin < e.zmax) ov_coord_setup_z(c, precision, e.zmin, e.zmax, e.z_null);
   if (e.mmin < e.mmax) ov_coord_setup_m(c, precision, e.mmin, e.mmax);
 }

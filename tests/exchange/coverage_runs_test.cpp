@@ -1,5 +1,6 @@
 // Coverages as the sources and sinks of a host's own requests.
 
+#include <sqlite3.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -210,6 +211,45 @@ TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
       }
     }
   }
+}
+
+// Another program's index is kept by triggers, which run only there.
+TEST_F(CoverageRuns, NoIndexOutlivesItsFeatures) {
+  sqlite3* database = nullptr;
+  ASSERT_EQ(sqlite3_open(path("map/coverage.gpkg").c_str(), &database), SQLITE_OK);
+  const auto query = [&](const char* text) {
+    std::string rows;
+    const auto add = [](void* to, int, char** values, char**) {
+      *static_cast<std::string*>(to) += values[0] + std::string(" ");
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(database, text, add, &rows, nullptr), SQLITE_OK) << text;
+    return rows;
+  };
+  query(R"(CREATE TABLE gpkg_extensions (table_name TEXT, extension_name TEXT);
+      CREATE TRIGGER "rtree_labels_geom_""insert" AFTER INSERT ON labels
+        BEGIN INSERT INTO rtree_labels_geom VALUES (NEW.label, 0, 0, 0, 0); END)");
+  for (const std::string table : {"arcs", "labels"})
+    query(("CREATE VIRTUAL TABLE rtree_" + table + "_geom USING rtree (id, x0, x1, y0, y1);" +
+           "INSERT INTO gpkg_extensions VALUES ('" + table + "', 'gpkg_rtree_index');" +
+           "UPDATE gpkg_contents SET min_x = 0 WHERE table_name = '" + table + "'")
+              .c_str());
+  const auto places = [&] {
+    return query(R"(SELECT name FROM sqlite_master WHERE name LIKE 'rtree%geom%' UNION ALL
+        SELECT table_name FROM gpkg_extensions UNION ALL
+        SELECT table_name FROM gpkg_contents WHERE min_x IS NOT NULL)");
+  };
+  const std::string before = places();
+  prepare({areas({{square(20, 0, 1)}})}).CoverageOutput = 1;
+  set_name(request.OutputRoot, path("map"));
+  ASSERT_EQ(KN_Context_Open(&request.HookContext), KN_OK);
+  request.StepsHook = [](void*, int32_t) -> int32_t { return KN_STATUS_NO_CALLBACK; };
+  EXPECT_EQ(run(), KN_STATUS_NO_CALLBACK);
+  EXPECT_EQ(places(), before);
+  request.StepsHook = nullptr;
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(places(), "");
+  sqlite3_close(database);
 }
 
 TEST_F(CoverageRuns, DamageGivesAStatus) {

@@ -35,13 +35,13 @@ TEST_F(Shapefiles, OverlayTwoSquares) {
   EXPECT_EQ(rows("out.par"), (Texts{"1 1 1", "1 1 2", "2 2 2", "2 2 3"}));
 }
 
-TEST_F(Shapefiles, HoleThatTouchesIsPartOfTheOutline) {
+TEST_F(Shapefiles, HoleThatTouchesIsARingOfItsOwn) {
   prepare({areas(holed_squares())});
   request.PolygonShapeOutput = request.LineShapeOutput = 1;
   ASSERT_EQ(run(), 0);
   EXPECT_EQ(attributes(), (Texts{"1 96.000", "2 94.000"}));
   EXPECT_EQ(shapes().at(0).size(), 2u);
-  EXPECT_EQ(shapes().at(1).size(), 1u);
+  EXPECT_EQ(shapes().at(1).size(), 2u);
   EXPECT_EQ(measures("out_l"), (Texts{"11.211", "40.000", "40.000", "8.000"}));
 }
 
@@ -146,6 +146,38 @@ TEST_F(Shapefiles, AreasComeFromPolygonsOrFromLinesThatEncloseThem) {
   EXPECT_EQ(run({{path("missing.shp")}}), OV_SHAPEFILE_OPEN);
 }
 
+// Streets along a parallel, points without coordinates, rows that are only marked as deleted.
+TEST_F(Shapefiles, OfOtherPrograms) {
+  constexpr double kNorth = 5e6, kNone = -std::numeric_limits<double>::max();
+  constexpr std::size_t kRowsAt = 65, kRowBytes = 2;
+  std::vector<Parts> street;
+  for (int i = 0; i < 100; ++i)
+    street.push_back({{{7.6 * i, kNorth + 1e-8 * (i % 7)}, {7.6 * i + 1, kNorth}}});
+  const FileLayer parcels = areas({{square(0, 0, 10)}, {square(20, 0, 1)}, {square(1e6, 0, 1)}});
+  std::string rows = contents("in1.dbf");
+  rows.at(kRowsAt + 2 * kRowBytes) = '*';
+  text_file("in1.dbf", rows);
+  const struct {
+    FileLayer layer;
+    int32_t status;
+    Texts measures;
+  } cases[] = {
+      {lines(street), 0, Texts(100, "1.000")},
+      {lines({{{{0, kNorth}, {10, kNorth}}}}), 0, {"10.000"}},
+      {lines({{{{kNorth, 0}, {kNorth, 10}}}}), 0, {"10.000"}},
+      {layer(ShapefileType::point, {{{{1, 1}}}}, KN_LAYER_POINTS), 0, {"1"}},
+      {layer(ShapefileType::point, {{{{1, 1}}}, {{{kNone, kNone}}}}, KN_LAYER_POINTS),
+       OV_X_OUT_OF_RANGE,
+       {}},
+      {parcels, 0, {"1.000", "100.000"}},
+  };
+  for (const auto& [layer, status, expected] : cases) {
+    EXPECT_EQ(run({layer}, OV_OP_INTEGRATE), status) << layer.source;
+    if (status) continue;
+    EXPECT_EQ(measures(), expected) << layer.source;
+  }
+}
+
 // The header of an empty file says (0, 0), which would cost far-off data most of their digits.
 TEST_F(Shapefiles, EmptyFilesHaveNoExtent) {
   ASSERT_EQ(run({areas({})}), 0);
@@ -189,12 +221,32 @@ TEST_F(Shapefiles, FullDiskReplacesNothing) {
     EXPECT_EQ(results(), whole) << room;
   }
   std::signal(SIGXFSZ, handler);
+}
 
-  std::filesystem::remove(path("out.dbf"));
-  std::filesystem::create_directory(path("out.dbf"));
-  EXPECT_EQ(run(), OV_SHAPEFILE_WRITE);
-  EXPECT_EQ(results(), whole);
-  EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(path(""))), 6);
+// Whichever of a shapefile's files cannot be replaced, the others stay too.
+TEST_F(Shapefiles, NewFilesNeverStandBesideOldOnes) {
+  const FileLayer small = areas({{square(0, 0, 1)}}), large = areas({{square(0, 0, 2)}});
+  for (const std::string refused : {".dbf", ".shx", ".shp"}) {
+    ASSERT_EQ(run({small}), 0);
+    const auto others = [&] {
+      std::string bytes;
+      for (const std::string suffix : {".dbf", ".shx", ".shp"})
+        if (suffix != refused && exists("v1.2/out" + suffix)) bytes += contents("out" + suffix);
+      return bytes;
+    };
+    const std::string before = others();
+    std::filesystem::remove(path("out" + refused));
+    std::filesystem::create_directory(path("out" + refused));
+    EXPECT_EQ(run({large}), OV_SHAPEFILE_WRITE) << refused;
+    EXPECT_EQ(others(), before) << refused;
+    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(path(""))), 9) << refused;
+    // Where nothing was, nothing is left.
+    for (const char* suffix : {".dbf", ".shx", ".shp"})
+      if (suffix != refused) std::filesystem::remove(path("out") + suffix);
+    EXPECT_EQ(run({large}), OV_SHAPEFILE_WRITE) << refused;
+    EXPECT_EQ(others(), "") << refused;
+    std::filesystem::remove(path("out" + refused));
+  }
 }
 
 TEST_F(Shapefiles, FailedRunsReplaceNothing) {

@@ -1,7 +1,7 @@
 #pragma once
 
 // The structure's rings follow their face wherever it leads: around a hole that touches the
-// outline, and out along a dangle and back. A database takes only rings that pass no point twice.
+// outline, and out along a dangle and back. Others take only rings that pass no point twice.
 
 #include <span>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "exchange/spatialdb/simple_rings.h"
+#include "exchange/simple_rings.h"
 
 #include <algorithm>
 #include <cstddef>
