@@ -124,6 +124,10 @@ TEST_F(Database, TakesPolygonsLinesAndPoints) {
       "d_g_arc_c_Arc_idx\nd_g_mxregion_c_Polygon_idx\nd_g_region_c_Polygon_idx");
   EXPECT_EQ(server.query(R"(SELECT * FROM "Graph_Classes")"),
             "1|d|g|region|c\n2|d|g|arc|c\n3|d|g|mxregion|c");
+  prepare_layers({areas(holed_squares())}, {KN_OUTPUT_POLY, KN_OUTPUT_REGION});
+  ASSERT_EQ(run(), 0) << printed;
+  EXPECT_EQ(polygons(), "0|0||");
+  EXPECT_EQ(polygons("d_g_region_c"), "2|2|4|190");
 
   // Dangles of 2 and 5, and a bridge to an island.
   const Parts fence{
