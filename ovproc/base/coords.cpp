@@ -124,11 +124,11 @@ void ov_coord_setup_xy(OvCoordConversion& c, int32_t precision, double xmin, dou
 }
 
 void ov_coord_setup_any_xy(OvCoordConversion& c, int32_t precision, const OvExtent& extent) {
-  constexpr double kFlattest = 1000;
+  const double flattest = precision == 1 ? 10 : 1000;  // floats have no digits to spare
   set_extent(c.xy, extent.xmin, extent.ymin, extent.xmax, extent.ymax);
   const double width = c.xy.xmax - c.xy.xmin, height = c.xy.ymax - c.xy.ymin;
   const double longer = std::max(width, height), size = longer == 0 ? 1 : longer;
-  const auto unless_flat = [=](double side) { return side * kFlattest < size ? size : side; };
+  const auto unless_flat = [=](double side) { return side * flattest < size ? size : side; };
   set_centred_xy(c, precision, unless_flat(width), unless_flat(height));
 }
 

@@ -80,6 +80,23 @@ TEST_F(CoverageRuns, LinesAndLabelsComeBack) {
   EXPECT_NEAR(shapes()[1][0][0].x, 11, 1e-6);
 }
 
+// Floats leave few digits to a grid, which must not be made for the short side of an extent.
+TEST_F(CoverageRuns, StreetsInSinglePrecisionComeBack) {
+  constexpr double kNorth = 1.5e6;
+  for (const double width : {0, 50}) {
+    start_anew({0, kNorth - 500, 1000, kNorth + 500});
+    std::vector<memory_host::Shape> street;
+    for (int i = 0; i < 100; ++i) {
+      const double y = kNorth + i % 2 * width;
+      street.push_back(line_of({{10.0 * i, y}, {10.0 * i + 4, y}}));
+    }
+    add("a", KN_CLASS_ARCS, street);
+    ASSERT_EQ(build("street", KN_OPTION_PRECISION_SINGLE), KN_OK);
+    ASSERT_EQ(run({source("street.cov", KN_LAYER_LINES)}, OV_OP_SELECT), 0);
+    EXPECT_EQ(shapes().size(), street.size()) << width;
+  }
+}
+
 TEST_F(CoverageRuns, RegionsComeBackAsRegions) {
   for (const OvOpCode code : {OV_OP_COVERAGE_RINGS, OV_OP_OVERLAY_NONPLANAR}) {
     ASSERT_EQ(run_into_coverage({source("town.cov.region.zones")}, code), 0) << code;
