@@ -18,6 +18,12 @@ void cut_into_loops(const std::vector<OvPoint>& ring, std::vector<OvSimpleRing>&
   constexpr std::size_t kTrianglePoints = 4;
   std::vector<OvPoint> sorted = ring;
   std::ranges::sort(sorted, ov_point_before);
+  std::size_t returns = 0;
+  for (std::size_t i = 1; i < sorted.size(); ++i) returns += sorted[i] == sorted[i - 1];
+  if (returns == 1 && ring.size() >= kTrianglePoints) {  // to its start alone, as most do
+    loops.push_back({ring, !runs_clockwise(ring)});
+    return;
+  }
   std::vector<std::size_t> last_places(ring.size());  // on the path, by a point's rank
   std::vector<OvPoint> path;
   path.reserve(ring.size());

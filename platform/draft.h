@@ -32,8 +32,8 @@ class Draft {
 
   // Ends the draft. Its files, which must be closed, take their places in the order in which they
   // were added. Answers null, or the suffix of the first that could not: then the old files are
-  // back, unless the file system has no hard links. A process that is killed meanwhile leaves those
-  // that it has replaced in the draft's folder.
+  // back, unless the system allows no hard links to them. A process that is killed meanwhile leaves
+  // those that it has replaced in the draft's folder.
   const char* put_in_place();
 
   void discard();
