@@ -166,6 +166,7 @@ TEST_F(Shapefiles, OfOtherPrograms) {
       {lines({{{{0, kNorth}, {10, kNorth}}}}), 0, {"10.000"}},
       {lines({{{{kNorth, 0}, {kNorth, 10}}}}), 0, {"10.000"}},
       {layer(ShapefileType::point, {{{{1, 1}}}}, KN_LAYER_POINTS), 0, {"1"}},
+      {layer(ShapefileType::point, {{{{kNone, kNone}}}}, KN_LAYER_POINTS), OV_X_OUT_OF_RANGE, {}},
       {layer(ShapefileType::point, {{{{1, 1}}}, {{{kNone, kNone}}}}, KN_LAYER_POINTS),
        OV_X_OUT_OF_RANGE,
        {}},
