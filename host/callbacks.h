@@ -53,14 +53,14 @@ KN_Status KN_Host_Call_Or(KN_Status absent, const KN_Context& context,
   const KN_CallOfHost call(context);
   const KN_RoleChange<const KN_Context*> no_operation(KN_ThisThread.operation, nullptr);
   const KN_RoleChange<bool> no_track(KN_ThisThread.on_track, false);
-  ++KN_ThisThread.refusals;  // until it has answered well, for it may throw
+  const unsigned refusals = KN_ThisThread.refusals++;  // until it has answered well: it may throw
   KN_Status status = absent;
   if (forms.*callback.plain)
     status = (forms.*callback.plain)(args...);
   else if (forms.*callback.extended)
     status = (forms.*callback.extended)(context.user, args...);
   if (!status.ok()) return status;
-  --KN_ThisThread.refusals;
+  KN_ThisThread.refusals = refusals;  // whatever calls inside it were refused
   return KN_OK;
 }
 

@@ -90,4 +90,17 @@ TEST_F(CallingRule, NothingThrownByTheHostEscapes) {
   EXPECT_EQ(inside().counts.features_added, 0);
 }
 
+// An operation gives up when the host has refused something, where it would try again otherwise.
+TEST_F(CallingRule, WhatIsRefusedInsideACallbackIsNoRefusalOfTheHost) {
+  extended_answer = engine(9);
+  host.before_callback = [&](const std::string&) {
+    EXPECT_EQ(KN_Class_Flush(cls), engine(9));
+    return KN_OK;
+  };
+  const KN_RefusalWatch watch;
+  int32_t has_z = 0, has_m = 0;
+  EXPECT_EQ(KN_Class_HasZM(cls, &has_z, &has_m), KN_OK);
+  EXPECT_FALSE(watch.host_refused());
+}
+
 }  // namespace
