@@ -70,7 +70,8 @@ KN_BusyContext::KN_BusyContext(KN_Context& context)
     : marked_(take(context)),
       role_(KN_ThisThread.operation, &context),
       upper_segments_(context.output.upper_segments),
-      lower_segments_(context.output.lower_segments) {
+      lower_segments_(context.output.lower_segments),
+      last_poll_(KN_LastPoll) {
   if (!marked_) return;
   KN_Context_Forget_Grid(context);
   KN_LastPoll = clock_milliseconds();
@@ -83,6 +84,7 @@ KN_BusyContext::~KN_BusyContext() {
   KN_Interrupt_Allow(*marked_);
   marked_->output.upper_segments = upper_segments_;
   marked_->output.lower_segments = lower_segments_;
+  KN_LastPoll = last_poll_;
   marked_->busy = false;
 }
 

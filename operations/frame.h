@@ -77,6 +77,7 @@ class KN_BusyContext {
   KN_Context* marked_;  // null for an inner operation
   KN_RoleChange<const KN_Context*> role_;
   int32_t upper_segments_, lower_segments_;
+  int64_t last_poll_;  // of an operation further out, on another context
 };
 
 // ---- Arguments: first KN_Required (runtime/open_records.h), for each class and graph

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "operations/frame.h"
 #include "runtime/lent_value.h"
 #include "runtime/poll_interval.h"
 #include "tests/operations/operation_fixture.h"
@@ -263,12 +264,16 @@ TEST_F(FailuresTest, StopsWhenTheHostIsAskedWhetherToGoOn) {
 }
 
 // Also when each run is over long before it is time to ask, or when there is but one, and most of
-// the time goes into its results.
+// the time goes into its results. The host may run other operations in its callbacks.
 TEST_F(FailuresTest, StopsWhateverAnOperationIsMadeOf) {
   for (int x = 0; x < 20; ++x) add(parcels, "S", Geometry::polygon, {box(x, 4, x + 0.5, 4.5)});
   const KN_LentValue<int64_t> soon(KN_PollInterval, 10);
+  KN_Context other;
   host.before_callback = [&](const std::string& callback) {
-    if (callback == "Class_Add_Feature") std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (callback == "Class_Add_Feature") {
+      const KN_BusyContext operation(other);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
     return callback == "Interrupt_Call" ? KN_Status{2, 999} : KN_OK;
   };
   const Operation operations[] = {
