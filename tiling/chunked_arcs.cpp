@@ -278,6 +278,7 @@ void run_chunks(const Call& call, KN_TiledOperation operation, KN_TileRules rule
   const KN_OperationSlot input_slot(context, kInputSlot);
   KN_CachedInput cached(call.graph, kInputSlot);
   const KN_Mbr& area = KN_Required_Extent(call.area);
+  KN_Progress_Reset_Counters(context);  // the estimate counts what is fetched
   KN_Tiling_Fetch_Graph_Features(cached, area, &call.output);
   const bool fits_at_once = KN_Memory_Estimate_Fits(context);
 

@@ -646,6 +646,25 @@ void count_down(Scene& scene) {
 }
 
 // The second line lies in the first chunk, the first one does not.
+// All chunks share one run where the memory allows it.
+TEST(ChunkedArcs, AnEarlierCallDoesNotCountAgainstTheMemory) {
+  Scene scene;
+  scene.put(3, {{{1, 199}, {1, 1}, {150, 1}}});
+  scene.put(3, {{{180, 180}, {190, 190}}});
+  constexpr double kRoomForFourSegments = 5.048;
+  scene.context().memory.allocation_limit = kRoomForFourSegments;
+  static int runs;
+  KN_Engine_Register_CB_Process_Steps_Completed(&scene.context(), [](void*, int32_t done, int32_t) {
+    runs += done == 1;
+    return KN_OK;
+  });
+  for (const Form form : {Form::chunked_sides, Form::chunked_sides, Form::chunked_with_arcs}) {
+    runs = 0;
+    ASSERT_EQ(scene.run({form}), KN_OK);
+    EXPECT_EQ(runs, 1);
+  }
+}
+
 TEST(ChunkedArcs, TakeDirectionRowsAndHeightsFromTheFeatureThatCameFirst) {
   for (const Form form : {Form::whole_with_arcs, Form::chunked_with_arcs}) {
     for (const int32_t second_type : {3, 4}) {
