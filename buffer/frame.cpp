@@ -50,7 +50,6 @@ class Settings {
       : graph_(graph),
         context_(*graph.context),
         hosts_extent_(graph.params.extent),
-        params_(context_.settings.params, context_.settings.params),
         upper_(context_.output.upper_segments, context_.output.upper_segments),
         lower_(context_.output.lower_segments, context_.output.lower_segments),
         globe_(context_.buffer.globe, globe),
@@ -73,7 +72,6 @@ class Settings {
   KN_Graph& graph_;
   KN_Context& context_;
   const KN_Mbr hosts_extent_;
-  const KN_LentValue<KN_ContextParams> params_;
   const KN_LentValue<int32_t> upper_, lower_;
   const KN_LentValue<const OvGlobe*> globe_;
   const KN_LentValue<KN_Mbr> ground_;

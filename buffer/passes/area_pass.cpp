@@ -5,6 +5,7 @@
 #include "buffer/passes/dissolve_run.h"
 #include "buffer/passes/red_pass.h"
 #include "host/progress.h"
+#include "runtime/lent_value.h"
 #include "runtime/log.h"
 #include "validate/shape/simplify.h"
 
@@ -29,11 +30,11 @@ void start_statistics(KN_BufferRunStats& stats, const KN_BufferZone& zone) {
   stats.checks_output_holes = zone.last;
 }
 
-// Work on single shapes is done on the graph's grid meanwhile.
-void share_grid(KN_Context& context, const KN_GraphParams& graph) {
-  KN_ContextParams& params = context.settings.params = {};
+KN_ContextParams grid_of(const KN_GraphParams& graph) {
+  KN_ContextParams params{};
   params.extent = KN_EMPTY_MBR;
   KN_Copy_Grid(graph, params);
+  return params;
 }
 
 class AreaPass {
@@ -82,6 +83,8 @@ class AreaPass {
   // An area of which simplifying leaves nothing would vanish without a word, so that fails too.
   bool attempt_simplified(KN_Feature area) {
     KN_Buffer_Unmark_Holes(area.shape);
+    // Only here: the host's callbacks may simplify shapes too, on the grid that it has chosen.
+    const KN_LentValue grid(op_.context.settings.params, grid_of(op_.graph.params));
     KN_SimplifiedShape simple;
     try {
       simple = KN_Shape_Simplify_Run(op_.context, area.shape, area.parentage, KN_STYPE_AREAS,
@@ -145,7 +148,6 @@ class AreaPass {
 void KN_Buffer_Areas_DoFeature(KN_BufferOperation& op, KN_BufferPass& pass) {
   KN_Context& context = op.context;
   start_statistics(context.buffer.stats, pass.zone);
-  share_grid(context, op.graph.params);
   AreaPass areas(op, pass);
   knfeaturecache& input = op.zone_input();
   KN_Progress_Set_Steps(context, &op.graph, input.features);

@@ -592,6 +592,15 @@ TEST_F(AreaBufferTest, LeavesTheContextAsItWas) {
   KN_Class* const input = opened(areas);
   const KN_CB_Process_Steps_Completed steps = [](void*, int32_t, int32_t) { return KN_OK; };
   KN_Engine_Register_CB_Process_Steps_Completed(context, steps);
+  KN_ContextParams hosts_grid{};
+  hosts_grid.xy_scale = 8;
+  KN_Context_Set_Params(context, &hosts_grid);
+  host.before_callback = [&](const std::string&) {  // which may work on single shapes
+    KN_ContextParams params;
+    KN_Context_Get_Params(context, &params);
+    EXPECT_EQ(std::memcmp(&params, &hosts_grid, sizeof params), 0);
+    return KN_OK;
+  };
   for (const double distance : {20.00003, -2.0})
     ASSERT_EQ(
         KN_Buffer_Areas(&corner, input, opened(new_areas), distance, 1, kAny, kAny, kAny, kAny),
