@@ -1,6 +1,7 @@
 #include "host/attributes.h"
 
 #include <array>
+#include <string>
 
 #include "host/attribute_record.h"
 #include "runtime/channels.h"
@@ -14,6 +15,7 @@ constexpr int32_t kAllocationSite = 1088;
 struct KN_AttrList::Row {
   KN_AttributeRow row{};
   std::vector<KN_Attribute> attributes;
+  std::vector<std::string> fixed_names;
   std::vector<KN_Attribute*> pointers;  // ends with a null pointer
   std::vector<int32_t> areas;           // texts, times and blobs
   std::vector<KN_Blob> blobs;
@@ -52,6 +54,9 @@ KN_AttrList::Row& begin_row(KN_AttrList& list, std::size_t further) {
   if (used == list.pool.size()) list.pool.push_back(std::make_unique<KN_AttrList::Row>());
   KN_AttrList::Row& row = *list.pool[used];
   row.attributes = list.fixed;
+  row.fixed_names.resize(list.fixed.size());
+  for (std::size_t i = 0; i < list.fixed.size(); ++i)
+    row.attributes[i].name = (row.fixed_names[i] = list.fixed[i].name).data();
   row.attributes.resize(list.fixed.size() + further);
   return row;
 }

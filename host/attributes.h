@@ -15,8 +15,8 @@ struct KN_ChannelCache;
 struct KN_AttrList {
   struct Row;
 
-  // Put in front of every row that is loaded from now on. They are copied by value: what they point
-  // to must outlive the rows.
+  // Put in front of every row that is loaded from now on. Each row has copies, also of their names,
+  // since the host may change what it is given. What their values point to must outlive the rows.
   std::vector<KN_Attribute> fixed;
 
   int64_t value = 0;  // the 64-bit value of the record loaded last

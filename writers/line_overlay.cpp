@@ -64,7 +64,7 @@ void KN_Write_Lines_Overlay_Areas(KN_ResultWriter& writer, bool multi_part,
 
 void KN_Write_Load_Side_Row(KN_ResultWriter& writer, const KN_ClassImage& areas,
                             const KN_RefRecord& ref, bool reversed) {
-  static char name[] = "$SideCode";
+  char name[] = "$SideCode";
   KN_Attribute code{.name = name, .type = KN_ATTRIBUTE_INT32, .width = 2, .value = {}};
   code.value.int32 = KN_Layer_Side(KN_Layer_As_Written(ref.layer, reversed));
   std::vector<KN_Attribute>& fixed = writer.attributes.fixed;

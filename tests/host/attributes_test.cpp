@@ -87,9 +87,13 @@ TEST_F(AttributesTest, ReadsEveryTypeBack) {
   write(row);
   write(nothing);
 
-  // Fixed attributes stand first.
-  list.fixed.push_back({text("$SideCode"), KN_ATTRIBUTE_INT32, 0, {.int32 = 4}});
+  // Fixed attributes stand first. The host may change their names, but only for itself.
+  char name[] = "$SideCode";
+  list.fixed.push_back({name, KN_ATTRIBUTE_INT32, 0, {.int32 = 4}});
   KN_AttrList_Load_Record(list, cache(), channel, 1);
+  EXPECT_STREQ(loaded(0, 0).name, name);
+  loaded(0, 0).name[0] = '_';
+  EXPECT_STREQ(name, "$SideCode");
   list.fixed.clear();
   KN_AttrList_Load_Record(list, cache(), channel, 2);
 
