@@ -14,12 +14,15 @@
 //
 // Operations may follow each other on a context in any order. Only this outlasts one:
 //
-//   - what its own contract says of closed classes, adjustment methods and the graph's extent
+//   - what its own contract says of closed classes, adjustment methods and the graph's extent and
+//     origin
 //   - in the graph's class list, the ranks of its classes and the shape type of their points
 //   - the counts of KN_ProcessStats, the running counter and the queueing of glenvor/host_data.h
-//   - the numbers that KN_Buffer_Areas has given to arcs
+//   - the numbers that KN_Buffer_Areas has given to arcs; after any buffer, the smaller tables of
+//     KN_Context_Set_FastFunctionStartup, and the counts of its statistics in the engine log
 //   - the memory allowed for a tile. The context's first tiled operation settles it, one on tracks
 //     perhaps at half; it decides only where tiles are split
+//   - after some failures, the default floating-point environment on the calling thread
 //
 // Where there is an `area`, features are read whose envelope meets it; null stands for the extent
 // of the graph. Results are exact to the graph's XY tolerance. Options are named without their
