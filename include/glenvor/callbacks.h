@@ -30,7 +30,9 @@
 // Threads. A parallel operation may call from the thread of any of its tracks, but never makes two
 // calls at once, so the host needs no lock for one operation. Operations on different contexts may
 // call at the same time. A callback must not start a parallel operation, nor wait for one. Nor may
-// it close a graph or class that the operation uses.
+// it close a graph or class that the operation uses. Inside a parallel operation it may start
+// operations of glenvor/operations.h on another context, but no tiled or chunked ones and no
+// buffers: the two would wait for each other for ever.
 //
 // Tiled, chunked and batched operations take some codes, of whatever kind, as a wish to divide
 // their work and try again, or as "nothing to do here": 2, 148, 150, 166, 167, 227, 232, 239, 241,
