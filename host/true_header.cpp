@@ -52,6 +52,7 @@ Header header_of_points(const int32_t* shape, const KN_ShapeLayout& layout) {
 
 KN_Feature& KN_TrueHeader::of(const KN_Feature& lent) {
   feature_ = lent;
+  if (!lent.shape) return feature_;  // for whoever needs it to refuse
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(lent.shape);
   if (layout.kind == KN_SHAPE_POINT || layout.points == 0) return feature_;
   const Header header = header_of_points(lent.shape, layout);

@@ -64,7 +64,7 @@
   X(Area_Get_Feature_Iterator, int32_t* shape, void* cls, KN_RETRIEVAL_TYPE how, void** iterator)   \
   X(Area_Delete_Feature_Iterator, void* iterator)                                                   \
   /* Gives the next feature, or null at the end. The engine may change the record. A feature without\
-     a shape ends the call with KN_STATUS_NO_SHAPE: leave it out. */                                \
+     a shape ends most calls with KN_STATUS_NO_SHAPE: leave it out. */                              \
   X(Get_Next_Feature, void* iterator, KN_Feature** feature)                                         \
   /* Iterates over all features of the class. */                                                    \
   X(Table_Get_Feature_Iterator, void* cls, void** iterator)                                         \

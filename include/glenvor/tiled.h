@@ -25,7 +25,8 @@ enum KN_OverlapStatus : int32_t {
 // times. The more data, the finer the tiles, but each should meet some thousand features: with far
 // fewer the work takes many times as long. `log`, which may be null, gets the tiles' events.
 // `tile_class`, which may be null, gets the outline of each finished tile, with the attributes
-// TILENUMBER and ISMASK.
+// TILENUMBER and ISMASK. It must not be read by the operation too: later tiles would take the
+// outlines for input.
 //
 // This holds for all operations with an extent: it may reach beyond the host's grid, as that of a
 // map window does, and may be the box of a single point. No tile is less than ten tolerances

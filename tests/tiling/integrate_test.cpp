@@ -645,7 +645,6 @@ void count_down(Scene& scene) {
       });
 }
 
-// The second line lies in the first chunk, the first one does not.
 // All chunks share one run where the memory allows it.
 TEST(ChunkedArcs, AnEarlierCallDoesNotCountAgainstTheMemory) {
   Scene scene;
@@ -665,6 +664,7 @@ TEST(ChunkedArcs, AnEarlierCallDoesNotCountAgainstTheMemory) {
   }
 }
 
+// The second line lies in the first chunk, the first one does not.
 TEST(ChunkedArcs, TakeDirectionRowsAndHeightsFromTheFeatureThatCameFirst) {
   for (const Form form : {Form::whole_with_arcs, Form::chunked_with_arcs}) {
     for (const int32_t second_type : {3, 4}) {
