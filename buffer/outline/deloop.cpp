@@ -9,12 +9,14 @@
 #include "buffer/outline/line_end.h"
 #include "host/mbr.h"
 #include "ovproc/base/nearest.h"
+#include "ovproc/base/ring_tests.h"
 #include "ovproc/crack/crossing.h"
 
 namespace {
 
 constexpr std::size_t kLookAhead = 80;  // segments
 constexpr int32_t kMostProbes = 10;     // along one segment of a loop
+constexpr double kIntoCorner = 8;       // from a crossing, in grid units
 
 OvCrackSegment upwards(const OvPoint& a, const OvPoint& b) {
   OvCrackSegment segment{};
@@ -46,6 +48,32 @@ bool runs_one_way(std::span<const OvCoord> points) {
   return true;
 }
 
+// Whether a loop leaves room in the middle of a bay, which it runs around backwards. Where the room
+// is bounded by chords alone, all of the loop passes for inside, since chords lie within their
+// arcs. But it crosses itself in the room's corners.
+bool leaves_room(std::span<const OvOutlineVertex> loop, const OvPoint& crossing) {
+  std::vector<OvPoint> ring{crossing};
+  for (const OvOutlineVertex& vertex : loop.subspan(1, loop.size() - 2)) ring.push_back(vertex.at);
+  ring.push_back(crossing);
+  const auto to_the_left = [&](std::size_t way) {
+    const OvCoord along = ov_from_to(ring[way - 1], ring[way]);
+    const double step = kIntoCorner / std::hypot(along.x, along.y);
+    return OvCoord{-step * along.y, step * along.x};
+  };
+  for (std::size_t i = 1; i < ring.size(); ++i)
+    for (std::size_t k = i + 2; k < ring.size(); ++k) {
+      if (!box_of(ring[i - 1], ring[i]).meets(box_of(ring[k - 1], ring[k]))) continue;
+      const auto corner = ov_buffer_segments_relate(ring[i - 1], ring[i], ring[k - 1], ring[k]);
+      if (!corner) continue;
+      const OvCoord a = to_the_left(i), b = to_the_left(k);
+      const OvPoint at{corner->x + std::llround(a.x + b.x), corner->y + std::llround(a.y + b.y)};
+      int32_t turns = 0;
+      for (std::size_t m = 1; m < ring.size(); ++m) turns += ov_turns_of(at, ring[m - 1], ring[m]);
+      if (turns < 0) return true;
+    }
+  return false;
+}
+
 // The vertices of a loop, with the one before it and the one behind it.
 bool adds_nothing(std::span<const OvOutlineVertex> loop, const OvPoint& crossing,
                   const OvBufferLine& line, OvLoopMeasure& measure) {
@@ -58,7 +86,7 @@ bool adds_nothing(std::span<const OvOutlineVertex> loop, const OvPoint& crossing
     return false;
   for (std::size_t k = 1; k + 2 < loop.size(); ++k)
     if (!measure.inside(loop[k].at, loop[k + 1].at, first, last)) return false;
-  return true;
+  return !measure.closes_bays() || !leaves_room(loop, crossing);
 }
 
 // The points of the line whose loops may go.
@@ -225,6 +253,8 @@ class RingMeasure final : public PlanarMeasure {
                     (piece[i].x - mouth.x) * (piece[i - 1].y - mouth.y);
     return twice_area > 0;
   }
+
+  bool closes_bays() const override { return true; }
 };
 
 // ---- On an ellipsoid

@@ -23,6 +23,9 @@ class OvLoopMeasure {
   // As a rule, where it runs one way.
   virtual bool covers_loop(std::span<const OvCoord> piece, const OvPoint& crossing) const;
 
+  // Whether such a piece may be a bay, which can leave room in its middle.
+  virtual bool closes_bays() const { return false; }
+
   // Both ask about the buffer of the piece of the line between two of its points.
 
   // Whether all of a segment lies inside it by more than the tolerance. In doubt, no.

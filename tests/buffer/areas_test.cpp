@@ -275,6 +275,19 @@ TEST_F(AreaBufferThreads, BaysAndIslandsKeepTheDistance) {
     }
 }
 
+// Three corners bound it with a part of one chord each, so that no vertex of an arc lies at its
+// edge.
+TEST_F(AreaBufferTest, KeepsTheRoomInABay) {
+  const Part ring{{140, 79.9}, {120, 79.9},  {60, 40},  {72.2, 63.7}, {50, 70},
+                  {63, 83},    {70.4, 82.2}, {65, 91},  {81, 79.5},   {120, 80.1},
+                  {140, 80.1}, {130, 110},   {85, 125}, {40, 110},    {20, 65},
+                  {40, 20},    {85, 5},      {130, 20}, {140, 79.9}};
+  add(areas, "a", Geometry::polygon, {ring});
+  ASSERT_EQ(buffer(9.36, 0.01, {kNonPlanar}), KN_OK);
+  EXPECT_EQ(together(new_areas).parts.size(), 3u);
+  EXPECT_LT(error(9.36), bound(9.36, 0.01));
+}
+
 // Features of a few tolerances that touch and overlap, by distances of that size.
 TEST_F(AreaBufferThreads, AFineCoastTakesOneZoneWhicheverWayItRuns) {
   const Part coast = star({50, 50}, 2000, [](int i) { return i % 4 ? 30 : 31; });
