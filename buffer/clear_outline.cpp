@@ -6,6 +6,7 @@
 
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/planar.h"
+#include "buffer/passes/outline_pile.h"
 #include "glenvor/host_data.h"
 #include "host/mbr.h"
 #include "host/service_hooks.h"
@@ -28,6 +29,7 @@ constexpr int32_t kMostRingPoints = 8000, kMostOutlineVertices = 25'000;
 // At corners that may be drawn together. The host is not asked meanwhile.
 constexpr std::size_t kMostLooks = 20'000'000;
 
+constexpr double kMostShift = 4;  // of a vertex by a dissolve, in tolerances
 constexpr double kGridSlack = 2;  // grid units by which rounding may part two segments that meet
 
 // A vertex, or several that were drawn together. The last of a ring leads to the first.
@@ -81,14 +83,11 @@ bool has_short_segments(std::span<const OvCoord> points, double distance, bool i
   return length < distance * static_cast<double>(points.size() - 1);
 }
 
-// Around a point or a line, or along the left of an area's ring, where its outside is.
-Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool has_caps,
-          const KN_BufferValues& values, bool labels_joins) {
+// Around a point or a line, or along the left of an area's ring, where its outside is. Nothing when
+// too much of that is loops.
+Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area,
+          const OvBufferStyle& style) {
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
-  const OvBufferStyle style{.distance = values.distance,
-                            .chord_height = values.chord_height,
-                            .caps = {has_caps, has_caps},
-                            .labels_joins = labels_joins};
   if (is_area) points.push_back(points[1]);
   const OvBufferLine line{points};
   OvPlanarPen pen(outline, line, style);
@@ -99,19 +98,42 @@ Ring draw(OvOutline& outline, std::vector<OvCoord> points, bool is_area, bool ha
   } else {
     pen.circle(0);
   }
-  const bool has_loops = has_short_segments(points, values.distance, is_area);
+  const bool loses_ground = is_area && !style.full();  // where its long sides cross each other, too
+  const bool has_loops = loses_ground || has_short_segments(points, style.distance, is_area);
   if (has_loops && !is_area) ov_buffer_deloop_line(outline, line, style);
   vertices.pop_back();
   if (is_area) {
     vertices.erase(vertices.begin());  // which the turn at the first point replaces
     points.pop_back();
-    if (has_loops) ov_buffer_deloop_ring(outline, points, style);
+    if (has_loops && !ov_buffer_deloop_ring(outline, points, style)) return {};
   }
   Ring ring;
   for (const OvOutlineVertex& vertex : vertices)
     ring.push_back(
         {{static_cast<double>(vertex.at.x), static_cast<double>(vertex.at.y)}, vertex.label});
   return ring;
+}
+
+// A label is that of the segment behind its corner.
+void turn_round(Ring& ring) {
+  std::ranges::reverse(ring);
+  for (std::size_t i = 1; i < ring.size(); ++i) std::swap(ring[i - 1].label, ring[i].label);
+}
+
+// Along the side of an area's ring on which the buffer ends. What lies within reach of a hole, or
+// of the boundary of an area that shrinks, is taken away as often as the outline runs around it
+// backwards, so it must not leave out a wedge.
+Ring draw_ring(OvOutline& outline, std::vector<OvCoord> ring, bool is_hole,
+               const KN_BufferValues& values, bool labels_joins) {
+  const bool shrinks = values.distance < 0;
+  if (shrinks) std::ranges::reverse(ring);
+  Ring side = draw(outline, std::move(ring), true,
+                   {.distance = std::abs(values.distance),
+                    .chord_height = values.chord_height,
+                    .side = shrinks || is_hole ? OvBufferSide::left : OvBufferSide::full,
+                    .labels_joins = labels_joins});
+  if (shrinks) turn_round(side);
+  return side;
 }
 
 // As a dissolve does: always the two that are nearest to each other, and into the middle of all,
@@ -205,6 +227,30 @@ KN_KeptShape shape_of(const Ring& ring, const OvOutline& outline) {
   return KN_KeptShape(feature);
 }
 
+// Which rings of an area are holes, where each lies in an outer one and none comes near itself or
+// another. Else nothing.
+std::vector<bool> holes_among(OvRingIndex& index) {
+  const auto count = static_cast<int32_t>(index.rings().size());
+  std::vector<bool> are_holes, lie_in_one(count);
+  for (int32_t ring = 0; ring < count; ++ring) {
+    if (index.comes_near_itself(ring)) return {};
+    are_holes.push_back(ov_twice_ground(index.vertices(ring)) < 0);
+  }
+  bool are_apart = true;
+  index.sort();
+  index.each_two_near([&](int32_t a, int32_t b) {
+    if (are_holes[a] == are_holes[b]) {
+      are_apart &= index.stand_apart(a, b);
+      return;
+    }
+    if (are_holes[a]) std::swap(a, b);
+    are_apart &= index.keep_apart(a, b);
+    if (index.turns_around(a, index.vertices(b).front())) lie_in_one[b] = true;
+  });
+  return are_apart && index.looks.are_left() && lie_in_one == are_holes ? are_holes
+                                                                        : std::vector<bool>();
+}
+
 // Whether an outline that is drawn here has all that one of a run would have.
 bool can_draw(const KN_BufferOperation& op, const KN_Feature& feature, const KN_ShapeLayout& layout,
               const KN_BufferValues& values) {
@@ -212,7 +258,64 @@ bool can_draw(const KN_BufferOperation& op, const KN_Feature& feature, const KN_
                             op.target.has_m || feature.parentage;
   return !op.globe && !op.host_transforms && !op.to_lines && !keeps_values &&
          values.tolerance * op.graph.params.xy_scale >= kFinestGridTolerance &&
-         values.distance > 2 * kClusterReach * values.tolerance;
+         std::abs(values.distance) > 2 * kClusterReach * values.tolerance;
+}
+
+// The outlines of an area's rings, each along the side on which the buffer ends. None when in
+// doubt.
+KN_KeptShapes outline_rings(const KN_BufferOperation& op, const KN_Feature& area,
+                            const KN_BufferValues& values, bool labels_arcs) {
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
+  if (!can_draw(op, area, layout, values) || layout.points > kMostRingPoints) return {};
+  Desk desk(op);
+  OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(area.shape, layout)));
+  std::vector<std::vector<OvCoord>> rings;
+  std::deque<std::vector<OvPoint>> boundaries;  // which stay in place for the index
+  OvRingIndex index(desk.work.pools, std::llround(kGridSlack));
+  KN_KeptShapes outlines;
+  try {
+    for (int32_t part = 0; part < layout.parts; ++part) {
+      if (area.shape[layout.starts + part] < 0) continue;
+      rings.push_back(points_of(area.shape, layout, KN_Shape_Part_Begin(area.shape, layout, part),
+                                KN_Shape_Part_End(area.shape, layout, part)));
+      if (rings.back().size() < 4) return {};
+      std::vector<OvPoint>& boundary = boundaries.emplace_back();
+      for (const OvCoord& at : rings.back()) boundary.push_back(outline.to_grid(at));
+      index.add(boundary);
+    }
+    const std::vector<bool> are_holes = holes_among(index);
+    if (are_holes.empty()) return {};
+
+    for (std::size_t i = 0; i < rings.size(); ++i) {
+      outline.vertices.clear();
+      outline.double_arc = {};
+      const Ring side = draw_ring(outline, std::move(rings[i]), are_holes[i], values, labels_arcs);
+      if (side.empty() || std::ssize(side) > kMostOutlineVertices) return {};
+      outlines.push_back(shape_of(side, outline));
+    }
+  } catch (const OvprocStatEnum&) {  // the runs will say so in their way
+    return {};
+  }
+  op.context.buffer.counts += desk.work.buffer_counts;
+  return outlines;
+}
+
+// Whether no vertex of a buffer lies too near to the boundary. An outline that loses ground may go
+// to the boundary and back in a narrow wedge. That can turn over where vertices are drawn together,
+// and would then be kept.
+bool keeps_distance(const int32_t* buffer, const KN_Feature& area, const KN_BufferValues& values) {
+  const KN_ShapeLayout of_buffer = KN_Shape_Read_Layout(buffer);
+  const std::vector<OvCoord> vertices = points_of(buffer, of_buffer, 0, of_buffer.points);
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
+  const double least = std::abs(values.distance) - kMostShift * values.tolerance;
+  for (int32_t part = 0; part < layout.parts; ++part) {
+    const std::vector<OvCoord> ring =
+        points_of(area.shape, layout, KN_Shape_Part_Begin(area.shape, layout, part),
+                  KN_Shape_Part_End(area.shape, layout, part));
+    if (area.shape[layout.starts + part] >= 0 && !ov_buffer_keep_away(vertices, ring, least))
+      return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -238,7 +341,11 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
   Ring ring;
   try {
     for (const OvCoord& at : points) boundary.push_back(outline.to_grid(at));
-    ring = draw(outline, points, is_area, !is_flat, values, is_area);
+    ring = is_area ? draw_ring(outline, points, false, values, true)
+                   : draw(outline, points, false,
+                          {.distance = values.distance,
+                           .chord_height = values.chord_height,
+                           .caps = {!is_flat, !is_flat}});
   } catch (const OvprocStatEnum&) {  // the runs will say so in their way
     return std::nullopt;
   }
@@ -249,46 +356,44 @@ std::optional<KN_KeptShape> KN_Buffer_Clear_Outline(const KN_BufferOperation& op
       !turn_to_start(ring) || !is_clear(desk.work.pools, closed_ring_of(ring), least_gap) ||
       (is_area && !is_clear(desk.work.pools, boundary, kGridSlack)))
     return std::nullopt;
-  return shape_of(ring, outline);
+  KN_KeptShape buffer = shape_of(ring, outline);
+  if (values.distance < 0 && !keeps_distance(buffer.feature().shape, feature, values))
+    return std::nullopt;
+  op.context.buffer.counts += desk.work.buffer_counts;
+  return buffer;
 }
 
-KN_KeptShapes KN_Buffer_Ring_Outlines(const KN_BufferOperation& op, const KN_Feature& area,
-                                      const KN_BufferValues& values, bool labels_arcs) {
+KN_BufferRun KN_Buffer_Dissolve_Rings(const KN_BufferOperation& op, const KN_Feature& area,
+                                      const KN_BufferValues& values, bool labels_arcs,
+                                      KN_WorkImage& image) {
+  int32_t& arcs = op.context.buffer.circle_counter;
+  const int32_t arcs_before = arcs;
+  KN_KeptShapes outlines = outline_rings(op, area, values, labels_arcs);
+  bool runs_backwards = values.distance < 0;
   const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
-  if (!can_draw(op, area, layout, values) || layout.points > kMostRingPoints) return {};
-  Desk desk(op);
-  OvOutline outline(desk.work, ov_buffer_precision_tolerance(KN_Shape_Box(area.shape, layout)));
-  std::vector<std::vector<OvCoord>> rings;
-  std::deque<std::vector<OvPoint>> boundaries;  // which stay in place for the index
-  OvRingIndex index(desk.work.pools, std::llround(kGridSlack));
-  KN_KeptShapes outlines;
-  try {
-    for (int32_t part = 0; part < layout.parts; ++part) {
-      if (area.shape[layout.starts + part] < 0) continue;
-      rings.push_back(points_of(area.shape, layout, KN_Shape_Part_Begin(area.shape, layout, part),
-                                KN_Shape_Part_End(area.shape, layout, part)));
-      if (rings.back().size() < 4 || KN_Shape_Ring_Area(area.shape, layout, part) <= 0) return {};
-      std::vector<OvPoint>& boundary = boundaries.emplace_back();
-      for (const OvCoord& at : rings.back()) boundary.push_back(outline.to_grid(at));
-      index.add(boundary);
-      if (index.comes_near_itself(static_cast<int32_t>(boundaries.size()) - 1)) return {};
-    }
-    bool stand_apart = true;
-    index.sort();
-    index.each_two_near([&](int32_t a, int32_t b) { stand_apart &= index.stand_apart(a, b); });
-    if (!stand_apart || !index.looks.are_left()) return {};
-
-    for (std::vector<OvCoord>& ring : rings) {
-      outline.vertices.clear();
-      outline.double_arc = {};
-      const Ring outer = draw(outline, std::move(ring), true, true, values, labels_arcs);
-      if (std::ssize(outer) > kMostOutlineVertices) return {};
-      outlines.push_back(shape_of(outer, outline));
-    }
-  } catch (const OvprocStatEnum&) {  // the runs will say so in their way
-    return {};
+  for (int32_t part = 0; part < layout.parts; ++part)
+    runs_backwards |=
+        area.shape[layout.starts + part] >= 0 && KN_Shape_Ring_Area(area.shape, layout, part) < 0;
+  // What runs backwards counts only beside what it runs in, so a heap of them cannot be shared out.
+  if (!outlines.empty() && !(runs_backwards && KN_Buffer_Is_Heap(outlines))) {
+    KN_OutlinePile pile;
+    for (KN_KeptShape& outline : outlines)
+      if (runs_backwards)
+        image.add(op.staged, outline.feature());
+      else
+        pile.add({std::move(outline)});
+    if (!pile.empty()) KN_Buffer_Stage_Pile(op, pile, values.tolerance, image);
+    KN_BufferRun run = KN_Buffer_Dissolve_Image(image, KN_Setup::Buffer_Dissolve, values.tolerance);
+    bool is_sound = true;
+    if (runs_backwards)
+      KN_Buffer_Write(op, *run, {.host_numbers = false}, [&](const KN_Feature& buffer) {
+        is_sound = keeps_distance(buffer.shape, area, values);
+      });
+    if (is_sound) return run;
+    image.renew();
   }
-  return outlines;
+  arcs = arcs_before;
+  return {};
 }
 
 bool KN_Buffer_Keep_Clear(KN_BufferOperation& op, const KN_Feature& feature,

@@ -166,6 +166,7 @@ struct KN_BufferPass {
   bool only_grows = false;           // distances count without their sign
   bool direct = false;               // the buffers come from one dissolve, and need no other
   double least_tolerance = DBL_MAX;  // of its features
+  bool is_retry = false;             // the feature at hand has failed before: no short ways
 };
 
 // Runs the pass for every zone: it reads op.zone_input(), adds to op.buffers and enters each buffer

@@ -18,6 +18,10 @@ constexpr std::size_t kLookAhead = 80;  // segments
 constexpr int32_t kMostProbes = 10;     // along one segment of a loop
 constexpr double kIntoCorner = 8;       // from a crossing, in grid units
 
+// Of a ring, for each vertex. Where there are more, they lie on a heap, and few of them may go.
+constexpr int64_t kMostLoops = 2;
+constexpr std::ptrdiff_t kFewVertices = 80;  // of which many may be loops
+
 OvCrackSegment upwards(const OvPoint& a, const OvPoint& b) {
   OvCrackSegment segment{};
   segment.p1 = ov_point_before(a, b) ? a : b;
@@ -141,9 +145,16 @@ class LineTree {
 
   // Nothing when all of the piece is farther away than `reach`.
   std::optional<OvCoord> nearest(const OvCoord& to, double reach, Piece piece) const {
-    Search search{to, piece, reach * reach, {}};
+    Search search{to, piece, reach * reach};
     if (reach > 0) visit(search, 1, whole_);
     return search.found;
+  }
+
+  // Whether any of it is not.
+  bool comes_near(const OvCoord& to, double reach, Piece piece) const {
+    Search search{.to = to, .piece = piece, .squared_reach = reach * reach, .takes_any = true};
+    if (reach > 0) visit(search, 1, whole_);
+    return search.found.has_value();
   }
 
  private:
@@ -153,7 +164,8 @@ class LineTree {
     OvCoord to;
     Piece piece;
     double squared_reach;
-    std::optional<OvCoord> found;
+    std::optional<OvCoord> found{};
+    bool takes_any = false;
   };
 
   KN_Mbr build(std::size_t node, Piece run) {
@@ -175,7 +187,9 @@ class LineTree {
   void visit(Search& search, std::size_t node, Piece run) const {
     const Piece shared{std::max(run.first, search.piece.first),
                        std::min(run.last, search.piece.last)};
-    if (shared.first > shared.last || squared_gap(search.to, node) > search.squared_reach) return;
+    if (shared.first > shared.last || (search.takes_any && search.found) ||
+        squared_gap(search.to, node) > search.squared_reach)
+      return;
     if (run.is_short()) return measure(search, shared);
     const bool back_first = squared_gap(search.to, 2 * node + 1) < squared_gap(search.to, 2 * node);
     for (const bool back : {back_first, !back_first})
@@ -227,7 +241,7 @@ class PlanarMeasure : public OvLoopMeasure {
   }
 
   bool on_rim(const OvPoint& at, int32_t first, int32_t last) override {
-    return !tree_.nearest(outline_.from_grid(at), depth_ - sag_, {first, last});
+    return !tree_.comes_near(outline_.from_grid(at), depth_ - sag_, {first, last});
   }
 
  protected:
@@ -349,7 +363,7 @@ std::optional<OvPoint> ov_buffer_segments_relate(const OvPoint& a, const OvPoint
 }
 
 void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
-                      const OvGlobe* globe, OvLoopMeasure& measure) {
+                      const OvGlobe* globe, OvLoopMeasure& measure, int64_t most_loops) {
   const auto near_flat_end = [&](bool has_cap, bool at_start) {
     if (has_cap) return 0;
     if (style.full()) return 1;  // only the way around the end, which is not covered twice
@@ -358,9 +372,13 @@ void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBuff
   const Points points{near_flat_end(style.caps.start, true),
                       line.last() - near_flat_end(style.caps.end, false)};
   std::vector<OvOutlineVertex>& vertices = outline.vertices;
+  KN_BufferCounts& counts = outline.work.buffer_counts;
+  const int32_t loops_before = counts.loops;
   std::size_t kept = 0;
   for (std::span<OvOutlineVertex> ahead = vertices; !ahead.empty();) {
-    const std::size_t cut = cut_loop(ahead, line, points, measure, outline.work.buffer_counts);
+    const std::size_t cut = counts.loops - loops_before < most_loops
+                                ? cut_loop(ahead, line, points, measure, counts)
+                                : 0;
     if (!cut) vertices[kept++] = ahead.front();
     ahead = ahead.subspan(std::max<std::size_t>(cut, 1));
   }
@@ -373,25 +391,40 @@ void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
   ov_buffer_deloop(outline, line, style, nullptr, measure);
 }
 
-// No loop passes the topmost vertex, so the outline is searched from there. It then goes beyond the
-// end of the ring, which therefore comes twice.
-void ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
+// No loop that may go passes a vertex on the buffer's rim, so the outline is searched from one. It
+// then goes beyond the end of the ring, which therefore comes twice.
+bool ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
                            const OvBufferStyle& style) {
   std::vector<OvCoord> twice(ring.begin(), ring.end());
   twice.insert(twice.end(), ring.begin() + 1, ring.end());
-  std::vector<OvOutlineVertex>& vertices = outline.vertices;
-  const auto top = std::ranges::max_element(
-      vertices, {}, [](const OvOutlineVertex& vertex) { return vertex.at.y; });
-  const auto once = static_cast<int32_t>(ring.size()) - 1;
-  std::for_each(vertices.begin(), top, [&](OvOutlineVertex& vertex) { vertex.from += once; });
-  std::ranges::rotate(vertices, top);
-  vertices.push_back(vertices.front());
-  vertices.back().from += once;
-
   const OvBufferLine line{twice};
   RingMeasure measure(outline, line, style);
-  ov_buffer_deloop(outline, line, style, nullptr, measure);
+  std::vector<OvOutlineVertex>& vertices = outline.vertices;
+  const auto once = static_cast<int32_t>(ring.size()) - 1;
+  const auto start = std::ranges::find_if(
+      vertices, [&](const OvOutlineVertex& vertex) { return measure.on_rim(vertex.at, 0, once); });
+  if (start == vertices.end()) return false;
+  std::for_each(vertices.begin(), start, [&](OvOutlineVertex& vertex) { vertex.from += once; });
+  std::ranges::rotate(vertices, start);
+  vertices.push_back(vertices.front());
+  vertices.back().from += once;
+  const int64_t most_loops = style.full() ? INT64_MAX : kMostLoops * std::ssize(vertices);
+  ov_buffer_deloop(outline, line, style, nullptr, measure, most_loops);
   vertices.pop_back();
+  if (style.full()) return true;
+
+  // Each loop that stays may cross all others.
+  const auto inside = std::ranges::count_if(
+      vertices, [&](const OvOutlineVertex& vertex) { return !measure.on_rim(vertex.at, 0, once); });
+  return 4 * inside <= std::ssize(vertices) + kFewVertices;
+}
+
+bool ov_buffer_keep_away(std::span<const OvCoord> places, std::span<const OvCoord> line,
+                         double distance) {
+  const LineTree tree({line});
+  const LineTree::Piece whole{0, static_cast<int32_t>(line.size()) - 1};
+  return std::ranges::none_of(
+      places, [&](const OvCoord& at) { return tree.comes_near(at, distance, whole); });
 }
 
 void ov_geodesic_deloop_line(OvOutline& outline, const OvGeodesicLine& line,

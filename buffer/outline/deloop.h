@@ -40,19 +40,25 @@ class OvLoopMeasure {
 // that piece's buffer, and with the crossing on its rim. Any other loop may be all that covers its
 // inside, or be covered only by loops that go too. So may one near the flat end of a one-sided
 // outline, behind which the piece has no buffer. Counts in the run's buffer counts. The globe is
-// null in the plane.
+// null in the plane. Gives up once it has found so many loops.
 void ov_buffer_deloop(OvOutline& outline, const OvBufferLine& line, const OvBufferStyle& style,
-                      const OvGlobe* globe, OvLoopMeasure& measure);
+                      const OvGlobe* globe, OvLoopMeasure& measure, int64_t most_loops = INT64_MAX);
 
 // The same with the measures of the plane.
 void ov_buffer_deloop_line(OvOutline& outline, const OvBufferLine& line,
                            const OvBufferStyle& style);
 
-// The same for the outer side of an area's only ring, which must not cross itself: a closed outline
-// that does not repeat its first vertex. The area covers its inside, so every loop may go that has
-// closed a bay.
-void ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
+// The same for one side of an area's ring, which must not cross itself: a closed outline that does
+// not repeat its first vertex. What lies on the other side is covered, so every loop may go that
+// has closed a bay. A ring that loses ground is one-sided. False when much of its outline stays
+// that bounds nothing, since a dissolve of that would take long, and when no vertex lies on the
+// buffer's rim, as where nothing is left.
+bool ov_buffer_deloop_ring(OvOutline& outline, std::span<const OvCoord> ring,
                            const OvBufferStyle& style);
+
+// Whether places lie no nearer to a line than that.
+bool ov_buffer_keep_away(std::span<const OvCoord> places, std::span<const OvCoord> line,
+                         double distance);
 
 // Fewer places make no loops worth the search on an ellipsoid.
 constexpr int32_t kFewestGeodesicDelooped = 30;

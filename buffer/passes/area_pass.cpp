@@ -49,6 +49,7 @@ class AreaPass {
     const bool no_clean = !op_.globe && pass_.zone.first() &&
                           KN_Buffer_Is_Angular(op_.profile.angularity) &&
                           op_.profile.segment_ratio > kLongSegments;
+    pass_.is_retry = false;
     if (attempt(area, no_clean)) return;
 
     // The group may hold the work of other areas, which a planar pass cannot make again.
@@ -75,6 +76,7 @@ class AreaPass {
   }
 
   void start_retry(const char* announcement) {
+    pass_.is_retry = true;
     images_.outlines.renew();
     images_.group.renew();
     log_line(announcement);

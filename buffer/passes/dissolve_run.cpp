@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "buffer/clear_outline.h"
 #include "buffer/passes/outline_pile.h"
 #include "host/mbr.h"
 #include "host/shape_measures.h"
@@ -53,6 +54,19 @@ KN_Setup overlay_for(KN_OPTION overlay, double distance) {
 void KN_Buffer_Dissolve_Run(KN_BufferOperation& op, KN_BufferPass& pass, KN_WorkImages& images,
                             const KN_Feature& area, const KN_BufferValues& given, bool no_clean) {
   const KN_BufferValues values = KN_Buffer_Set_Up_Feature(op.graph, op.context, pass, area, given);
+  const KN_BufferWriting writing{.one_feature = op.options.multi_part(), .rows = area.rows};
+  const auto keep = [&](KN_Feature& buffer) {
+    KN_Check(KN_Class_Transform_Feature(&op.output, false, &buffer));
+    KN_Buffer_Keep(op, buffer, &area);
+  };
+  if (op.options.overlay == KN_OPTION_UNION && values.distance < 0 && !pass.is_retry) {
+    if (KN_Buffer_Keep_Clear(op, area, values, &area, pass.zone.last)) return;
+    if (const KN_BufferRun run =
+            KN_Buffer_Dissolve_Rings(op, area, values, pass.zone.last, images.outlines)) {
+      KN_Buffer_Write(op, *run, writing, keep);
+      return images.outlines.renew();
+    }
+  }
   const bool widens_band = op.options.overlay == KN_OPTION_ERASE && !pass.zone.first();
   const KN_Feature& whole = widens_band ? input_of(op, area) : area;
 
@@ -77,11 +91,7 @@ void KN_Buffer_Dissolve_Run(KN_BufferOperation& op, KN_BufferPass& pass, KN_Work
     const KN_BufferRun run = KN_Run_Setup(overlay_for(op.options.overlay, values.distance),
                                           {.images = {inside.get(), &band}});
     transformed.reset();
-    KN_Buffer_Write(op, *run, {.one_feature = op.options.multi_part(), .rows = area.rows},
-                    [&](KN_Feature& buffer) {
-                      KN_Check(KN_Class_Transform_Feature(&op.output, false, &buffer));
-                      KN_Buffer_Keep(op, buffer, &area);
-                    });
+    KN_Buffer_Write(op, *run, writing, keep);
   }
   images.group.renew();
 }

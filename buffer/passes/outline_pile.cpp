@@ -80,11 +80,15 @@ void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, do
   }
 }
 
-KN_KeptShapes KN_Buffer_Merge_Heap(const KN_BufferOperation& op, KN_Context& context,
-                                   KN_KeptShapes areas) {
-  if (areas.size() < kManyAreas) return areas;
+bool KN_Buffer_Is_Heap(KN_KeptShapes& areas) {
+  if (areas.size() < kManyAreas) return false;
   std::vector<KN_Mbr> boxes;
   for (KN_KeptShape& area : areas) boxes.push_back(KN_Shape_Get_Envelope(area.feature().shape));
-  if (!KN_Areas_Lie_In_Heaps(boxes)) return areas;
+  return KN_Areas_Lie_In_Heaps(boxes);
+}
+
+KN_KeptShapes KN_Buffer_Merge_Heap(const KN_BufferOperation& op, KN_Context& context,
+                                   KN_KeptShapes areas) {
+  if (!KN_Buffer_Is_Heap(areas)) return areas;
   return KN_Merge_Neighbours({context, op.graph, op.staged, op.target}, std::move(areas));
 }

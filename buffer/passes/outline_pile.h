@@ -37,6 +37,9 @@ KN_KeptShapes KN_Buffer_Merge_Pile(const KN_BufferOperation& op, KN_Context& con
 void KN_Buffer_Stage_Pile(const KN_BufferOperation& op, KN_OutlinePile& pile, double tolerance,
                           KN_WorkImage& image);
 
+// Whether very many areas lie over each other.
+bool KN_Buffer_Is_Heap(KN_KeptShapes& areas);
+
 // Areas that are to be dissolved into one buffer. Where very many of them lie in a heap they come
 // back merged, which covers the same.
 KN_KeptShapes KN_Buffer_Merge_Heap(const KN_BufferOperation& op, KN_Context& context,

@@ -48,7 +48,14 @@ void KN_AreaRedPass::buffer(KN_Feature& feature, const KN_BufferValues& given, b
   const double scrub_height =
       std::fmax(std::fmax(given.chord_height, values.chord_height), op_.graph.params.xy_tolerance);
   Area area{feature, {values, pass_.zone, no_clean}, {values.distance, scrub_height}};
-  if (!op_.options.planar() && !no_clean && dissolve_rings(area)) return;
+  if (!op_.options.planar() && !pass_.is_retry) {
+    if (const KN_BufferRun run =
+            KN_Buffer_Dissolve_Rings(op_, feature, values, pass_.zone.last, images_.outlines)) {
+      ++raw_dissolves;
+      keep(*run, area, false);
+      return images_.outlines.renew();
+    }
+  }
   std::vector<int32_t> with_shrunk_holes;
   if (shortcuts.shrinks_holes) {
     with_shrunk_holes = KN_Buffer_Shrink_Holes(op_, images_.feature, area.how, feature.shape);
@@ -86,23 +93,6 @@ void KN_AreaRedPass::empty_pile() {
   raw_dissolves += static_cast<int32_t>(groups.size());
   for (KN_KeptShapes& polygons : dissolved)
     for (KN_KeptShape& polygon : polygons) add_piece(polygon.feature());
-}
-
-// A buffer from the outer sides of its rings alone, which takes a fraction of the time.
-bool KN_AreaRedPass::dissolve_rings(Area& area) {
-  int32_t& arcs = op_.context.buffer.circle_counter;
-  const int32_t arcs_before = arcs;
-  KN_KeptShapes outlines =
-      KN_Buffer_Ring_Outlines(op_, area.feature, area.how.values, pass_.zone.last);
-  if (outlines.empty()) {
-    arcs = arcs_before;
-    return false;
-  }
-  KN_OutlinePile pile;
-  for (KN_KeptShape& outline : outlines) pile.add({std::move(outline)});
-  KN_Buffer_Stage_Pile(op_, pile, area.how.values.tolerance, images_.outlines);
-  dissolve_outlines(area, true);
-  return true;
 }
 
 void KN_AreaRedPass::draw_in_sequence(Area& area, const KN_StretchTable& stretches) {

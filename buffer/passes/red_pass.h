@@ -44,7 +44,6 @@ class KN_AreaRedPass {
   };
   Shortcuts shortcuts_for(const KN_Feature& area, bool no_clean) const;
 
-  bool dissolve_rings(Area& area);
   void draw_in_sequence(Area& area, const KN_StretchTable& stretches);
   void draw_on_tracks(Area& area, const KN_StretchTable& stretches);
   void add_piece(const KN_Feature& polygon);

@@ -275,17 +275,27 @@ TEST_F(AreaBufferThreads, BaysAndIslandsKeepTheDistance) {
     }
 }
 
-// Three corners bound it with a part of one chord each, so that no vertex of an arc lies at its
-// edge.
-TEST_F(AreaBufferTest, KeepsTheRoomInABay) {
-  const Part ring{{140, 79.9}, {120, 79.9},  {60, 40},  {72.2, 63.7}, {50, 70},
-                  {63, 83},    {70.4, 82.2}, {65, 91},  {81, 79.5},   {120, 80.1},
-                  {140, 80.1}, {130, 110},   {85, 125}, {40, 110},    {20, 65},
-                  {40, 20},    {85, 5},      {130, 20}, {140, 79.9}};
-  add(areas, "a", Geometry::polygon, {ring});
-  ASSERT_EQ(buffer(9.36, 0.01, {kNonPlanar}), KN_OK);
-  EXPECT_EQ(together(new_areas).parts.size(), 3u);
-  EXPECT_LT(error(9.36), bound(9.36, 0.01));
+// Three corners bound a room with a part of one chord each, so that no vertex of an arc lies at its
+// edge. At the corner that is all but straight an outline goes to the boundary and back.
+TEST_F(AreaBufferTest, RoomsStayAndWedgesGo) {
+  const Part room{{60, 40},     {72.2, 63.7}, {50, 70},   {63, 83},
+                  {70.4, 82.2}, {65, 91},     {81, 79.5}, {120, 80}};
+  const Part land{{120, 80.1}, {140, 80.1}, {130, 110}, {85, 125},   {40, 110},  {20, 65},
+                  {40, 20},    {85, 5},     {130, 20},  {140, 79.9}, {120, 79.9}};
+  Part bay = land;
+  bay.insert(bay.end(), room.begin(), room.end() - 1);
+  const Part straight{{40, 50},     {57.45, 51.32}, {58.143, 39.962}, {60.16, 6.78},
+                      {49.3, 28.3}, {30, 27},       {20, 40}};
+  const std::tuple<Part, double, double, std::size_t> cases[] = {
+      {room, -9.36, 0.01, 2}, {bay, 9.36, 0.01, 3}, {straight, -11.06, 0.1, 1}};
+  for (auto [ring, distance, chord_height, rings] : cases) {
+    areas.features.clear();
+    ring.push_back(ring.front());
+    add(areas, "a", Geometry::polygon, {ring});
+    ASSERT_EQ(buffer(distance, chord_height, {kNonPlanar}), KN_OK);
+    EXPECT_EQ(together(new_areas).parts.size(), rings) << distance;
+    EXPECT_LT(error(distance), bound(distance, chord_height)) << distance;
+  }
 }
 
 // Features of a few tolerances that touch and overlap, by distances of that size.

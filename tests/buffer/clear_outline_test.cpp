@@ -50,7 +50,9 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
     std::mt19937 numbers(seed);
     std::uniform_real_distribution<double> share(0, 1);
     Class& input = seed % 3 == 0 ? points : seed % 3 == 1 ? lines : areas;
-    const double distance = std::pow(60, share(numbers)), roughness = 0.6 * share(numbers);
+    const bool shrinks = &input == &areas && seed % 4 < 2;
+    const double distance = std::pow(60, share(numbers)) * (shrinks ? -0.02 : 1);
+    const double roughness = 0.6 * share(numbers);
     input.features.clear();
     for (int i = 0; i < 10; ++i) {
       const Part line = random_line(numbers, 1 + numbers() % 12, 20, 3 * roughness);
@@ -62,11 +64,11 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
     }
 
     const KN_OPTION ends = seed % 2 ? KN_OPTION_END_ROUND : KN_OPTION_END_FLAT;
-    const double height = distance * std::pow(0.1, 2 + 2 * share(numbers));
+    const double height = std::abs(distance) * std::pow(0.1, 2 + 2 * share(numbers));
     int32_t circle_points = 0;
-    KN_Buffer_Get_NumCirclePoints(distance, height, &circle_points);
-    const double tolerance =
-        std::max(2 * KN_Buffer_Get_ChordHeight(distance, circle_points), host.params.xy_tolerance);
+    KN_Buffer_Get_NumCirclePoints(std::abs(distance), height, &circle_points);
+    const double tolerance = std::max(
+        2 * KN_Buffer_Get_ChordHeight(std::abs(distance), circle_points), host.params.xy_tolerance);
     const auto buffers = [&](KN_CB_Transform_Feature transform) {
       KN_Class *const from = opened(input), *const to = opened(new_areas);
       inside().callbacks.Transform_Feature = transform;
@@ -94,23 +96,32 @@ TEST_F(ClearOutlineTest, IsWhatTheRunsGive) {
   }
 }
 
-// Round a comb some bays close: their loops are cut off without a run.
+// Round a comb some bays close: their loops are cut off without a run. With a hole one run is left.
 TEST_F(ClearOutlineTest, SavesMostOfTheRuns) {
-  add(areas, "", Geometry::polygon, {comb_of_teeth()});
   add(lines, "", Geometry::polyline, {{{0, 0}, {30, 0}, {50, 20}}});
-  const auto cost = [&](const Class& input, KN_CB_Transform_Feature transform) {
+  const auto cost = [&](const Class& input, double distance, KN_CB_Transform_Feature transform) {
     KN_Class *const from = opened(input), *const to = opened(new_areas);
     inside().callbacks.Transform_Feature = transform;
     return fine_effort(context, [&] {
       return &input == &lines
-                 ? KN_Buffer_Lines(nullptr, from, to, 3, 0.01, kAny, KN_OPTION_END_FLAT, kNonPlanar,
-                                   kAny, kAny)
-                 : KN_Buffer_Areas(nullptr, from, to, 3, 0.01, kNonPlanar, kAny, kAny, kAny);
+                 ? KN_Buffer_Lines(nullptr, from, to, distance, 0.01, kAny, KN_OPTION_END_FLAT,
+                                   kNonPlanar, kAny, kAny)
+                 : KN_Buffer_Areas(nullptr, from, to, distance, 0.01, kNonPlanar, kAny, kAny, kAny);
     });
   };
-  for (const Class* input : {&areas, &lines}) {
-    const int64_t by_runs = cost(*input, [](void*, bool, KN_Feature*) { return KN_OK; });
-    EXPECT_LT(2 * cost(*input, nullptr), by_runs) << input->name.type;
+  const auto expect_savings = [&](const Class& input, double distance) {
+    const auto by_runs = cost(input, distance, [](void*, bool, KN_Feature*) { return KN_OK; });
+    EXPECT_LT(2 * cost(input, distance, nullptr), by_runs) << input.name.type << ' ' << distance;
+  };
+  expect_savings(lines, 3);
+  const Part comb = comb_of_teeth();
+  add(areas, "", Geometry::polygon, {comb});
+  expect_savings(areas, 3);
+  const std::vector<Part> inputs[] = {{comb}, {comb, reversed(box(5, -4, 40, -1))}};
+  for (const std::vector<Part>& rings : inputs) {
+    areas.features.clear();
+    add(areas, "", Geometry::polygon, rings);
+    for (const double distance : {1.0, -0.4}) expect_savings(areas, distance);
   }
 }
 
