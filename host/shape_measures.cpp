@@ -6,6 +6,7 @@
 #include "host/mbr.h"
 #include "host/ring_measures.h"
 #include "ovproc/base/geodesic.h"
+#include "runtime/coord_conversion.h"
 
 namespace {
 
@@ -95,6 +96,26 @@ KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum) {
                   sum - KN_Shape_Vertex(shape, layout, vertex).x);
   for (int32_t part = 0; part < layout.parts; ++part) KN_Shape_Reverse_Part(shape, layout, part);
   return KN_OK;
+}
+
+KN_Mbr KN_Box_Of_Points(const int32_t* xy, int32_t count) {
+  KN_Mbr box = KN_EMPTY_MBR;
+  for (int64_t i = 0; i < count; ++i) {
+    const auto x = load<double>(xy + 4 * i), y = load<double>(xy + 4 * i + 2);
+    box = KN_Mbr_Union(box, {x, y, x, y});
+  }
+  return box;
+}
+
+KN_Range KN_Range_Of_Values(const int32_t* values, int32_t count) {
+  KN_Range range;
+  for (int64_t i = 0; i < count; ++i) {
+    const auto value = load<double>(values + 2 * i);
+    if (!(value >= KN_SHAPE_NO_VALUE_BELOW)) continue;
+    range.minimum = std::min(range.minimum, value);
+    range.maximum = std::max(range.maximum, value);
+  }
+  return range.empty() ? KN_Range{OV_NO_VALUE, OV_NO_VALUE} : range;
 }
 
 void KN_Mbr_Expand_By_Shape(KN_Mbr& rectangle, const KN_Feature& feature) {

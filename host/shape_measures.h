@@ -53,6 +53,11 @@ void KN_Shape_Reverse_Part(int32_t* shape, const KN_ShapeLayout& layout, int32_t
 // KN_STATUS_SHAPE_WITHOUT_PARTS for other shapes, KN_STATUS_SHAPE_TYPE for an unknown type.
 KN_Status KN_Shape_Mirror_X(int32_t* shape, double sum);
 
+// What stands in front of a shape's points and values: the box around so many points, and the range
+// of so many values, both ends of which are missing where all of them are.
+KN_Mbr KN_Box_Of_Points(const int32_t* xy, int32_t count);
+KN_Range KN_Range_Of_Values(const int32_t* values, int32_t count);
+
 // Widens a rectangle to hold a feature's shape.
 void KN_Mbr_Expand_By_Shape(KN_Mbr& rectangle, const KN_Feature& feature);
 

@@ -1,9 +1,7 @@
 #include "host/true_header.h"
 
-#include <algorithm>
 #include <cstring>
 
-#include "host/mbr.h"
 #include "host/shape_measures.h"
 #include "runtime/coord_conversion.h"
 
@@ -19,17 +17,6 @@ struct Header {
   bool operator==(const Header& other) const { return !std::memcmp(this, &other, sizeof *this); }
 };
 
-KN_Range range_of(const int32_t* values, int32_t count) {
-  KN_Range range;
-  for (int64_t i = 0; i < count; ++i) {
-    const auto value = load<double>(values + 2 * i);
-    if (!(value >= KN_SHAPE_NO_VALUE_BELOW)) continue;
-    range.minimum = std::min(range.minimum, value);
-    range.maximum = std::max(range.maximum, value);
-  }
-  return range.empty() ? kNoRange : range;
-}
-
 Header read_header(const int32_t* shape, const KN_ShapeLayout& layout) {
   Header header{KN_Shape_Box(shape, layout)};
   if (layout.has_z) header.z = KN_Shape_Z_Range(shape, layout);
@@ -38,13 +25,9 @@ Header read_header(const int32_t* shape, const KN_ShapeLayout& layout) {
 }
 
 Header header_of_points(const int32_t* shape, const KN_ShapeLayout& layout) {
-  Header header{KN_EMPTY_MBR};
-  for (int32_t i = 0; i < layout.points; ++i) {
-    const auto [x, y] = KN_Shape_Vertex(shape, layout, i);
-    header.box = KN_Mbr_Union(header.box, {x, y, x, y});
-  }
-  if (layout.has_z) header.z = range_of(shape + layout.z, layout.points);
-  if (layout.has_m) header.m = range_of(shape + layout.m, layout.points);
+  Header header{KN_Box_Of_Points(shape + layout.xy, layout.points)};
+  if (layout.has_z) header.z = KN_Range_Of_Values(shape + layout.z, layout.points);
+  if (layout.has_m) header.m = KN_Range_Of_Values(shape + layout.m, layout.points);
   return header;
 }
 

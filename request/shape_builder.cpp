@@ -2,31 +2,9 @@
 
 #include <algorithm>
 
+#include "host/shape_measures.h"
+
 namespace {
-
-KN_Mbr box_of(const KN_GeometryArray<KN_CoordPair>& xy) {
-  KN_Mbr box = KN_EMPTY_MBR;
-  for (int32_t i = 0; i < xy.count; ++i) {
-    const KN_CoordPair at = xy[i];
-    box.xmin = std::min(box.xmin, at.x);
-    box.xmax = std::max(box.xmax, at.x);
-    box.ymin = std::min(box.ymin, at.y);
-    box.ymax = std::max(box.ymax, at.y);
-  }
-  return box;
-}
-
-// Both ends are missing when no value qualifies.
-KN_Range range_of(const KN_GeometryArray<double>& values, int32_t count) {
-  KN_Range range;
-  for (int32_t i = 0; i < count; ++i) {
-    const double value = values[i];
-    if (!(value >= KN_SHAPE_NO_VALUE_BELOW)) continue;
-    range.minimum = std::min(range.minimum, value);
-    range.maximum = std::max(range.maximum, value);
-  }
-  return range.empty() ? KN_Range{OV_NO_VALUE, OV_NO_VALUE} : range;
-}
 
 // What the array lacks at its end is missing.
 template <class Value>
@@ -41,13 +19,14 @@ void write_values(const KN_GeometryArray<Value>& values, int32_t count, Value mi
 void write_coordinates(const KN_GeometryArray<double>& values, const KN_ShapeLayout& layout,
                        int64_t range, int64_t position, int32_t* shape) {
   if (range != position)
-    store<KN_Range>(shape + range, range_of(values, std::min(layout.points, values.count)));
+    store<KN_Range>(shape + range,
+                    KN_Range_Of_Values(values.words(), std::min(layout.points, values.count)));
   write_values(values, layout.points, OV_NO_VALUE, shape + position);
 }
 
 void write_shape(const KN_Assembly& assembly, const KN_ShapeLayout& layout, int32_t* shape) {
   if (layout.box) {
-    store<KN_Mbr>(shape + layout.box, box_of(assembly.xy));
+    store<KN_Mbr>(shape + layout.box, KN_Box_Of_Points(assembly.xy.words(), assembly.xy.count));
     int32_t* counts = shape + layout.box + 8;
     if (layout.has_parts()) *counts++ = layout.parts;
     *counts = layout.points;

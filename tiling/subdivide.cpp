@@ -39,21 +39,6 @@ struct Cut {
   KN_Context& context() const { return *graph().context; }
 };
 
-// Whether so many columns and rows leave tiles that a run does not collapse.
-bool has_room(const Cut& cut, const KN_Mbr& extent, int32_t columns) {
-  const double tolerance = cut.graph().params.xy_tolerance;
-  return KN_CellGrid_Create(extent, columns, columns, tolerance).cells() ==
-         int64_t{columns} * columns;
-}
-
-// Levels that the tree refuses stay as they are.
-int32_t top_level(const Cut& cut, const KN_Mbr& envelope) {
-  int32_t level = cut.start_level;
-  if (level > std::min(cut.bottom_level, kDeepestStartLevel)) return level;
-  while (level > 1 && !has_room(cut, envelope, 1 << (level - 1))) --level;
-  return level;
-}
-
 // Whether a run would have to take away half of the segments in a tile to make the piece fit. A
 // piece with Z is run all the same: the edges that it gets along the tile have a height in between
 // where the next tiles have their corners.
@@ -73,13 +58,12 @@ void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecach
   KN_FeatureClipper clipper;
   if (!clipper.keep_near(piece, KN_Tile_Outer_Box(tile, cut.graph()))) return;
 
-  const bool is_last = tile.locked || !has_room(cut, tile.extent, 2);
   const auto set_aside = [&](KN_Feature& large) {
     tile.feature = large.id = oversize.features + 1;
     knfeaturecache_Add_Feature(oversize, large, KN_CACHE_ALL_ROWS);
     throw KN_STATUS_PIECE_TOO_LARGE;
   };
-  if (!is_last && is_surely_too_large(cut, piece, tile.extent)) set_aside(piece);
+  if (!tile.locked && is_surely_too_large(cut, piece, tile.extent)) set_aside(piece);
 
   const auto image = KN_Input_Load_Single_Feature(context, piece, cut.output,
                                                   cut.option == KN_OPTION_GEOMETRY_ONLY);
@@ -91,7 +75,8 @@ void KN_Tile_Subdivide_Run(const Cut& cut, const KN_Feature& area, knfeaturecach
                                          KN_Service_Subdivide_Status, cut.memory_cache);
   const auto writer = KN_New_Writer(*request, *image, frame.get());
   writer->memory_cache = cut.memory_cache;
-  KN_Write_Areas_Subdivide_With_Tiles(*writer, cut.output, is_last ? INT32_MAX : cut.most_segments,
+  KN_Write_Areas_Subdivide_With_Tiles(*writer, cut.output,
+                                      tile.locked ? INT32_MAX : cut.most_segments,
                                       [&](KN_ResultWriter&) { set_aside(writer->feature); });
 }
 
@@ -106,7 +91,7 @@ void cut_area(const Cut& cut, const KN_Feature* lent) {
   knfeaturecache oversize(cut.output, kOversizeSlot);
   knfeaturecache_Finish(oversize);
 
-  KN_TileTree tree(cut.graph(), top_level(cut, envelope), cut.bottom_level, cut.log,
+  KN_TileTree tree(cut.graph(), cut.start_level, cut.bottom_level, cut.log,
                    KN_TiledOperation::Subdivide);
   KN_TileTree_Create_Top_Tiles(tree, envelope);
   const auto run = [&](KN_Tile& tile) {

@@ -2,6 +2,7 @@
 
 #include "host/graph.h"
 #include "runtime/status.h"
+#include "writers/result_features.h"
 
 bool KN_GraphClass::open(int32_t number) {
   if (cls_ && number == number_) return false;
@@ -14,12 +15,7 @@ bool KN_GraphClass::open(int32_t number) {
 }
 
 KN_Class& KN_GraphClass::for_writing(int32_t number) {
-  if (open(number)) {
-    int32_t has_z = 0, has_m = 0;
-    KN_Check(KN_Class_HasZM(cls_, &has_z, &has_m));
-    graph_.context->output.has_z = has_z != 0;
-    graph_.context->output.has_m = has_m != 0;
-  }
+  if (open(number)) KN_Write_Ask_Values(*graph_.context, *cls_);
   return *cls_;
 }
 

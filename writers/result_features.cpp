@@ -11,10 +11,14 @@
 
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output) {
   KN_ResultWriter_Reset_Feature(writer);
+  KN_Write_Ask_Values(*writer.context, output);
+}
+
+void KN_Write_Ask_Values(KN_Context& context, KN_Class& output) {
   int32_t has_z = 0, has_m = 0;
   KN_Check(KN_Class_HasZM(&output, &has_z, &has_m));
-  writer.context->output.has_z = has_z != 0;
-  writer.context->output.has_m = has_m != 0;
+  context.output.has_z = has_z != 0;
+  context.output.has_m = has_m != 0;
 }
 
 KN_ResultHeader KN_Write_Read_Record(const KN_ResultWriter& writer, int32_t channel,

@@ -28,6 +28,7 @@
 // context keeps the answers for KN_Write_Make_Feature, but only those of the class asked last: a
 // writer that changes between classes starts anew for each.
 void KN_Write_Start(KN_ResultWriter& writer, KN_Class& output);
+void KN_Write_Ask_Values(KN_Context& context, KN_Class& output);  // the second half of it
 
 // Reads the header of a record that a reference names. Throws KN_STATUS_RESULT_RECORD when there is
 // none.
