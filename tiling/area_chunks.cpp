@@ -8,6 +8,7 @@
 #include "host/progress.h"
 #include "runtime/log.h"
 #include "tiling/area_overlay.h"
+#include "tiling/base/tile_boxes.h"
 #include "tiling/tile_input.h"
 #include "tiling/tile_loop.h"
 #include "writers/chunked_areas.h"
@@ -52,7 +53,7 @@ class ChunkRun {
       mask = make_mask();
       for (KN_ClassImage* image : {input_.get(), overlay_.get()}) {
         // A run refuses an extent of few tolerances, which a lone speck of an area would give it.
-        if (KN_Holds_Areas(image)) image->extent = KN_Mbr_Union(image->extent, chunk_.extent);
+        if (KN_Holds_Areas(image)) image->extent = KN_Mbr_Union(image->extent, on_grid());
         KN_ClassImage_Finish_Tables(*image);
         KN_Progress_Steps_Completed(job_.context(), 1);
       }
@@ -67,6 +68,11 @@ class ChunkRun {
   }
 
  private:
+  // What a run can take of the chunk.
+  KN_Mbr on_grid() const {
+    return KN_Mbr_Intersection(chunk_.extent, KN_Grid_Ground(job_.graph().params));
+  }
+
   // Takes what meets the chunk and is not finished, then all that lies around that. False when
   // there is nothing to do.
   bool load() {
@@ -127,7 +133,7 @@ class ChunkRun {
   // What lies outside the chunk, of the extents of what meets it.
   KN_ShapeWords make_mask() const {
     const Image extents = image_of({met_[0], met_[1]}, 1);
-    const Image frame = image_of({chunk_.extent}, 2);
+    const Image frame = image_of({on_grid()}, 2);
     const auto request =
         KN_Run_Setup(KN_Setup::Chunk_Mask, {.images = {extents.get(), frame.get()}});
     return KN_ResultWriter_Read_Polygon_Shape(*KN_New_Writer(*request, *extents, frame.get()),

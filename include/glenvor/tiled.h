@@ -31,7 +31,9 @@ enum KN_OverlapStatus : int32_t {
 // This holds for all operations with an extent: it may reach beyond the host's grid, as that of a
 // map window does, and may be the box of a single point. No tile is less than ten tolerances
 // across: a narrower extent is widened to that, tiles start above a level for which there is no
-// room, and those that cannot be split go on for as long as they can.
+// room, and those that cannot be split go on for as long as they can. OV_TOLERANCE_TOO_LARGE for a
+// tolerance above a fifth of the graph's extent, and OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE for
+// features off the grid, as without tiles.
 //
 // A failure closes the input class, the overlay class and the tile class; what was written stays.
 

@@ -1,5 +1,5 @@
 // Hosts lay their grid as they like, and ask for any extent: tiles must give what the untiled
-// operations give.
+// operations give, and refuse what they refuse.
 
 #include <gtest/gtest.h>
 
@@ -64,15 +64,20 @@ class ExtentsThreads : public testing::TestWithParam<KN_OPTION> {
     dense::Graph data = scene();
     auto& lines = data.layers[kLines].shapes;
     lines.insert(lines.end(), copies, {Geometry::polyline, {{{30, 30}, {34, 35}}}});
+    for (const auto& [layer, shape] : added) data.layers[layer].shapes.push_back(shape);
+    data.extent = ground;
     dense::Session session(data);
-    session.graph->params.x_origin = session.graph->params.y_origin = 0;
-    session.graph->params.xy_tolerance = tolerance;
+    KN_GraphParams& params = session.graph->params;
+    params.x_origin = params.y_origin = 0;
+    params.xy_tolerance = tolerance;
+    if (scale > 0) params.xy_scale = scale;
     if (call.level && copies)
       static_cast<KN_Context*>(session.context)->memory.allocation_limit = 5.05;  // twelve segments
     KN_Class* classes[kOutPoints + 1];
     for (int i = 0; i <= kOutPoints; ++i) classes[i] = session.open(i);
-    EXPECT_EQ(run(call, classes), KN_OK);
+    EXPECT_EQ(run(call, classes), status) << "level " << call.level << ", tracks " << call.tracks;
     Results found;
+    if (!status.ok()) return found;
     for (const Layer layer : {kOutAreas, kOutLines, kOutPoints}) {
       for (const auto& [id, feature] : session.classes[layer]->features) {
         std::set<std::string> names;
@@ -166,8 +171,11 @@ class ExtentsThreads : public testing::TestWithParam<KN_OPTION> {
   }
 
   const SmallMachine machine;
-  double tolerance = 0.001;
-  int copies = 0;  // of a line; with them, memory is short
+  double tolerance = 0.001, scale = 0;  // 0: the host's
+  int copies = 0;                       // of a line; with them, memory is short
+  KN_Mbr ground{0, 0, 100, 100};        // that the data cover
+  std::map<Layer, memory_host::Shape> added;
+  KN_Status status = KN_OK;  // of all calls
 };
 
 TEST_P(ExtentsThreads, AreTiledWhereverTheyLieOnTheGrid) {
@@ -194,6 +202,28 @@ TEST_P(ExtentsThreads, HaveNoTilesThatLoseFeatures) {
   compare({0, 0, 100, 100}, 8, true);
   copies = 20;
   compare({0, 0, 100, 100}, 1, true);
+}
+
+TEST_P(ExtentsThreads, AreRefusedWhereOneRunRefusesThem) {
+  tolerance = 30;
+  status = {KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE};
+  compare({0, 0, 100, 100}, 3, true);
+
+  tolerance = 0.001;
+  status = {KN_KIND_PROCESSOR, OV_X_OUT_OF_RANGE};
+  added = {{kAreas, {Geometry::polygon, {box(-60, -60, -50, -50)}}},
+           {kLines, {Geometry::polyline, {{{-60, -60}, {-50, -50}}}}},
+           {kPoints, {Geometry::point, {{{-60, -60}}}}}};
+  ground = {-60, -60, 100, 100};
+  compare(ground, 3, true);
+}
+
+TEST_P(ExtentsThreads, ReachTheEndOfTheGrid) {
+  scale = static_cast<double>(OV_GRID_LIMIT) / 100.01;
+  added = {{kAreas, {Geometry::polygon, {box(99.95, 99.95, 100, 100)}}},
+           {kLines, {Geometry::polyline, {{{99.94, 99.94}, {100, 100}}}}},
+           {kPoints, {Geometry::point, {{{100, 100}}}}}};
+  compare({0, 0, 100, 100}, 3, true);
 }
 
 INSTANTIATE_TEST_SUITE_P(, ExtentsThreads, testing::Values(KN_OPTION_PLANAR, KN_OPTION_NON_PLANAR),

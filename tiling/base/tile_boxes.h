@@ -4,6 +4,8 @@
 // the tile's width, in both directions. The dissolves of a buffer may have a larger tolerance than
 // their graph, and draw things together from farther away.
 
+#include <cmath>
+
 #include "host/mbr.h"
 #include "host/run_status.h"
 #include "request/result_writer.h"
@@ -13,11 +15,14 @@ inline double KN_Tile_Tolerance(const KN_Graph& graph) {
   return std::max(graph.params.xy_tolerance, graph.context->buffer.tolerance_override);
 }
 
-// All that the host's grid has room for, less a little for rounding. Neither data nor frames can
-// lie beyond it.
+// All that the host's grid has room for, less a few units in the last place for rounding. No frame
+// can lie beyond it.
 inline KN_Mbr KN_Grid_Ground(const KN_GraphParams& grid) {
-  const double size = 0.999 * static_cast<double>(OV_GRID_LIMIT) / grid.xy_scale;
-  return {grid.x_origin, grid.y_origin, grid.x_origin + size, grid.y_origin + size};
+  const double size = static_cast<double>(OV_GRID_LIMIT) / grid.xy_scale;
+  const auto end = [&](double origin) {
+    return origin + size - 0x1p-50 * std::max(std::abs(origin), std::abs(origin + size));
+  };
+  return {grid.x_origin, grid.y_origin, end(grid.x_origin), end(grid.y_origin)};
 }
 
 inline double KN_Tile_Margin(const KN_TileStatus& tile, const KN_Graph& graph, double tolerances) {

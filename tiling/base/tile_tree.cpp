@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cmath>
 #include <tuple>
 
 #include "host/callbacks.h"
 #include "host/mbr.h"
 #include "host/progress.h"
+#include "ovproc/base/tolerances.h"
 #include "platform/clock.h"
 #include "runtime/out_of_memory.h"
 #include "runtime/status.h"
@@ -165,6 +167,15 @@ void make_room(double& low, double& high, double least, double first, double las
   high = low + least;
 }
 
+// A run over all data refuses a tolerance that is too coarse for them. One over a tile cannot tell,
+// since tiles have room for it. Data that all lie in one place lose nothing.
+void require_fine_tolerance(const KN_GraphParams& graph) {
+  const KN_Mbr& data = graph.extent;
+  const double size = std::max(data.xmax - data.xmin, data.ymax - data.ymin);
+  if (size * graph.xy_scale >= 1 && graph.xy_tolerance > kToleranceOfExtent * size)
+    throw KN_Status{KN_KIND_PROCESSOR, OV_TOLERANCE_TOO_LARGE};
+}
+
 // Levels without room for their tiles are left out.
 void limit_levels(KN_TileTree& tree) {
   const KN_Mbr& box = tree.extent;
@@ -230,7 +241,10 @@ KN_TileTree::KN_TileTree(KN_Graph& graph, int32_t start_level, int32_t bottom_le
 }
 
 KN_Mbr KN_Tiled_Ground(const KN_Graph& graph, const KN_Mbr& extent) {
-  const KN_Mbr grid = KN_Grid_Ground(graph.params);
+  KN_Mbr grid = KN_Grid_Ground(graph.params);
+  // Some tile must meet data that lie off the grid, for its run to refuse them.
+  const KN_Mbr& data = graph.params.extent;
+  if (std::isfinite(KN_Mbr_Area(data))) grid = KN_Mbr_Union(grid, data);
   KN_Mbr ground = KN_Mbr_Intersection(extent, grid);
   if (KN_Mbr_Is_Empty(ground)) return extent;
   const double least = narrowest_tile(graph);
@@ -246,6 +260,7 @@ void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent) {
 
 void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent) {
   if (tree.start_level > kDeepestStartLevel) throw KN_STATUS_TILE_LEVELS;
+  require_fine_tolerance(tree.graph.params);
   tree.extent = KN_Tiled_Ground(tree.graph, extent);
   limit_levels(tree);
   const int32_t side = tiles_per_side(tree.start_level);

@@ -83,14 +83,14 @@ struct KN_TileTree {
   const KN_Tile& tile(int32_t id) const { return tiles[id - 1]; }
 };
 
-// What is tiled for an extent: as much of it as the host's grid has, but at least one tile. The box
-// of a point or of an upright line has no ground of its own. An extent beyond the grid, where no
-// data can be, and an empty one stay as they are.
+// What is tiled for an extent: as much of it as the host's grid or the graph's extent has, but at
+// least one tile. The box of a point or of an upright line has no ground of its own. An extent
+// beyond both, where no data can be, and an empty one stay as they are.
 KN_Mbr KN_Tiled_Ground(const KN_Graph& graph, const KN_Mbr& extent);
 
 // Makes the tiles of the start level; on a deep one they are millions, so the host is asked now and
 // then whether to go on. KN_STATUS_TILE_LEVELS for a start level above 16; in the first form also
-// for one beyond the bottom level.
+// for one beyond the bottom level. OV_TOLERANCE_TOO_LARGE as from one run over the graph's extent.
 void KN_TileTree_Create_Top_Tiles(KN_TileTree& tree, const KN_Mbr& extent);
 void KN_TileTree_Create_Top_Tiles_PRL(KN_TileTree& tree, const KN_Mbr& extent);
 
