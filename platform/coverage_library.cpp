@@ -139,6 +139,18 @@ bool drop_table(sqlite3* database, const std::string& name) {
          execute(database, "DELETE FROM gpkg_contents" + listed, {name});
 }
 
+// Whether a table belongs to the user, who may keep layers of any name in the file: the engine's
+// has this first and this last column. Nothing when that cannot be read.
+std::optional<bool> is_taken(sqlite3* database, const std::string& table, const std::string& first,
+                             const std::string& last) {
+  const auto found = query(database,
+                           "SELECT count(*) > 0 AND total(name COLLATE NOCASE IN (?, ?)) < 2 "
+                           "FROM pragma_table_info(?)",
+                           {first, last, table});
+  if (!found) return {};
+  return found->front()[0] == CoverageValue(int64_t{1});
+}
+
 // What every GeoPackage must hold, then the tables that every coverage has.
 constexpr const char* kSchema = R"sql(
 PRAGMA application_id = 0x47504B47;
@@ -603,26 +615,41 @@ bool Coverage::store_bounds(const KN_Mbr& box, double tolerance) {
 }
 
 bool Coverage::has_polygons() const {
-  return execute(database_, "SELECT 1 FROM polygons LIMIT 1");
+  return execute(database_, "SELECT polygon, arcs FROM polygons LIMIT 1");
 }
 
 bool Coverage::clear_topology() {
   const bool keeps_points = !has_polygons();
-  const auto tables = query(database_, "SELECT table_name FROM gpkg_contents");
+  // The engine's attribute tables are those with items.
+  const auto tables = query(database_,
+                            "SELECT table_name, table_name COLLATE NOCASE IN "
+                            "(SELECT table_name FROM coverage_items) FROM gpkg_contents");
   return tables && std::ranges::all_of(*tables, [&](const CoverageRow& row) {
-           const std::string name = Fields{row}.take<std::string>();
+           Fields fields{row};
+           const std::string name = fields.take<std::string>();
+           const bool has_items = fields.take<int64_t>();
            const auto is = [&](auto... stems) { return (name.starts_with(stems) || ...); };
-           if (is("polygons", "centroids", "region_links_")) return drop_table(database_, name);
-           if (name == "labels") return execute(database_, "UPDATE labels SET polygon = 0");
-           const bool emptied = is("arc_attributes", "node_attributes", "region_attributes_",
-                                   "route_attributes_", "section_attributes_") ||
-                                (is("polygon_attributes") && !keeps_points);
+           const auto change = [&](const char* first, const char* last, auto how) {
+             const auto taken = is_taken(database_, name, first, last);
+             return taken && (*taken || how());
+           };
+           const auto drop = [&] { return drop_table(database_, name); };
+           if (is("polygons")) return change("polygon", "arcs", drop);
+           if (is("centroids")) return change("polygon", "labels", drop);
+           if (is("region_links_")) return change("link", "polygon", drop);
+           if (name == "labels")
+             return change("label", "polygon",
+                           [&] { return execute(database_, "UPDATE labels SET polygon = 0"); });
+           const bool emptied =
+               has_items && (is("arc_attributes", "node_attributes", "region_attributes_",
+                                "route_attributes_", "section_attributes_") ||
+                             (is("polygon_attributes") && !keeps_points));
            return !emptied || execute(database_, "DELETE FROM " + identifier(name));
          });
 }
 
 bool Coverage::clear_label_lists() {
-  return !execute(database_, "SELECT 1 FROM centroids LIMIT 1") ||
+  return !execute(database_, "SELECT polygon, labels FROM centroids LIMIT 1") ||
          execute(database_, "UPDATE centroids SET labels = '[]'");
 }
 
@@ -667,7 +694,8 @@ bool CoverageRows::make(const std::vector<Column>& columns, const char* geometry
   const std::string list = joined(
       columns, [](const Column& column) { return identifier(column.name) + " " + column.type; });
   const CoverageValue system = geometry ? int64_t{kPlainCoordinates} : CoverageValue();
-  return drop_table(database(), name_) &&
+  return is_taken(database(), name_, columns.front().name, columns.back().name) == false &&
+         drop_table(database(), name_) &&
          execute(database(), "CREATE TABLE " + identifier(name_) + " (" + list + ")") &&
          execute(database(),
                  "INSERT INTO gpkg_contents (table_name, identifier, data_type, srs_id) "

@@ -75,9 +75,10 @@
 //                                gaps of areas are polygons there too, but in no region. Its arcs
 //                                and nodes get rows with CoverageArcTable and CoverageNodeTable. In
 //                                one that is there, new arcs replace all but the labels, and the
-//                                spatial indexes of other programs go. Regions are named as their
-//                                layer's source, with "_" and the layer's number behind it where an
-//                                earlier layer has that name.
+//                                spatial indexes of other programs go. Other layers in its file
+//                                stay, and end a run that needs their name for a table. Regions are
+//                                named as their layer's source, with "_" and the layer's number
+//                                behind it where an earlier layer has that name.
 //   PolygonParentageTable  .par  areas: polygon (its ID in a shapefile), layer, source feature;
 //                                by OV_OP_INTEGRATE: layer, source feature, polygon;
 //                                points: ID, point within it, layer, the area that it lies in

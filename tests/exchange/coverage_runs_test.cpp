@@ -10,6 +10,31 @@
 
 namespace {
 
+// Another program that has the file of a coverage open.
+class OtherProgram {
+ public:
+  explicit OtherProgram(const std::string& coverage) {
+    EXPECT_EQ(sqlite3_open((coverage + "/coverage.gpkg").c_str(), &database_), SQLITE_OK);
+  }
+  ~OtherProgram() { sqlite3_close(database_); }
+  OtherProgram(const OtherProgram&) = delete;
+  OtherProgram& operator=(const OtherProgram&) = delete;
+
+  // The values of all rows, each with a blank behind it.
+  std::string query(const std::string& text) {
+    std::string rows;
+    const auto add = [](void* to, int, char** values, char**) {
+      *static_cast<std::string*>(to) += values[0] + std::string(" ");
+      return 0;
+    };
+    EXPECT_EQ(sqlite3_exec(database_, text.c_str(), add, &rows, nullptr), SQLITE_OK) << text;
+    return rows;
+  }
+
+ private:
+  sqlite3* database_ = nullptr;
+};
+
 class CoverageRuns : public CoverageTest {
  protected:
   // Squares of 100 and 16 that share a side, the first with a gap of 4 and a dangle; two regions
@@ -232,25 +257,15 @@ TEST_F(CoverageRuns, PointsAndLinesAreOverlaidFromFiles) {
 
 // Another program's index is kept by triggers, which run only there.
 TEST_F(CoverageRuns, NoIndexOutlivesItsFeatures) {
-  sqlite3* database = nullptr;
-  ASSERT_EQ(sqlite3_open(path("map/coverage.gpkg").c_str(), &database), SQLITE_OK);
-  const auto query = [&](const char* text) {
-    std::string rows;
-    const auto add = [](void* to, int, char** values, char**) {
-      *static_cast<std::string*>(to) += values[0] + std::string(" ");
-      return 0;
-    };
-    EXPECT_EQ(sqlite3_exec(database, text, add, &rows, nullptr), SQLITE_OK) << text;
-    return rows;
-  };
+  OtherProgram other(path("map"));
+  const auto query = [&](const std::string& text) { return other.query(text); };
   query(R"(CREATE TABLE gpkg_extensions (table_name TEXT, extension_name TEXT);
       CREATE TRIGGER "rtree_labels_geom_""insert" AFTER INSERT ON labels
         BEGIN INSERT INTO rtree_labels_geom VALUES (NEW.label, 0, 0, 0, 0); END)");
   for (const std::string table : {"arcs", "labels"})
-    query(("CREATE VIRTUAL TABLE rtree_" + table + "_geom USING rtree (id, x0, x1, y0, y1);" +
-           "INSERT INTO gpkg_extensions VALUES ('" + table + "', 'gpkg_rtree_index');" +
-           "UPDATE gpkg_contents SET min_x = 0 WHERE table_name = '" + table + "'")
-              .c_str());
+    query("CREATE VIRTUAL TABLE rtree_" + table + "_geom USING rtree (id, x0, x1, y0, y1);" +
+          "INSERT INTO gpkg_extensions VALUES ('" + table + "', 'gpkg_rtree_index');" +
+          "UPDATE gpkg_contents SET min_x = 0 WHERE table_name = '" + table + "'");
   const auto places = [&] {
     return query(R"(SELECT name FROM sqlite_master WHERE name LIKE 'rtree%geom%' UNION ALL
         SELECT table_name FROM gpkg_extensions UNION ALL
@@ -266,7 +281,43 @@ TEST_F(CoverageRuns, NoIndexOutlivesItsFeatures) {
   request.StepsHook = nullptr;
   EXPECT_EQ(run(), 0);
   EXPECT_EQ(places(), "");
-  sqlite3_close(database);
+}
+
+TEST_F(CoverageRuns, LayersOfTheUserStay) {
+  const FileLayer layers[] = {lines({{{{0, 0}, {5, 5}}}}), areas({{square(20, 0, 1)}}),
+                              layer(ShapefileType::point, {{{{12, 1}}}}, KN_LAYER_POINTS)};
+  const auto run_into = [&](const std::string& name, const FileLayer& layer) {
+    prepare({layer}, OV_OP_SELECT).CoverageOutput = 1;
+    set_name(request.OutputRoot, path(name));
+    return run();
+  };
+  ASSERT_EQ(run_into("net", layers[0]), 0);
+  const struct {
+    const char* coverage;
+    std::vector<std::string> names;
+    int32_t status[std::size(layers)];
+  } cases[] = {{"map",
+                {"polygons_2020", "polygons of the plan", "centroids_old", "region_links_",
+                 "arc_attributes_"},
+                {0, 0, 0}},
+               // These names are taken where the coverage has no such table itself.
+               {"net",
+                {"polygons", "centroids", "labels"},
+                {0, OV_COVERAGE_POLYGON_WRITE, OV_COVERAGE_LABEL_WRITE}}};
+  for (const auto& [coverage, names, status] : cases) {
+    OtherProgram other(path(coverage));
+    for (const std::string& name : names)
+      for (const std::string text :
+           {"CREATE TABLE $ (fid INTEGER PRIMARY KEY, geom BLOB, labels TEXT)",
+            "INSERT INTO $ VALUES (1, NULL, 'kept')",
+            "INSERT INTO gpkg_contents (table_name, data_type) VALUES ($, 'attributes')"})
+        other.query(std::string(text).replace(text.find('$'), 1, '"' + name + '"'));
+    for (std::size_t i = 0; i < std::size(layers); ++i) {
+      EXPECT_EQ(run_into(coverage, layers[i]), status[i]) << coverage << i;
+      for (const std::string& name : names)
+        EXPECT_EQ(other.query("SELECT labels FROM \"" + name + '"'), "kept ") << name << i;
+    }
+  }
 }
 
 TEST_F(CoverageRuns, DamageGivesAStatus) {
