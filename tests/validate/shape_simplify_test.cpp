@@ -4,6 +4,7 @@
 #include <numbers>
 #include <set>
 
+#include "host/shape_measures.h"
 #include "runtime/channels.h"
 #include "tests/support/small_machine.h"
 #include "tests/validate/shape_fixture.h"
@@ -242,6 +243,23 @@ TEST_F(ShapeSimplify, KeepsItsValuesUnderTheMethodsThatAskForASource) {
       for (const Vertex& at : vertices(simplified(shape, kind)))
         EXPECT_TRUE(at.z == 1 && at.m == 2 && at.id == 3) << kind << method;
   }
+}
+
+// What stands in front of the values may be unfilled.
+TEST_F(ShapeSimplify, KeepsItsValuesWithoutTheirRanges) {
+  Shape shape = polygon({square(0, 0, 10)});
+  shape.has_z = shape.has_m = true;
+  for (Vertex& at : shape.parts[0]) at = {at.x, at.y, 1, 2};
+  const Words sound = write_shape(shape);
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(sound.data());
+  Words unfilled = sound;
+  for (const int64_t range : {layout.z_range, layout.m_range})
+    store<KN_Range>(&unfilled[range], {NAN, NAN});
+  for (const Simplify simplify : {KN_Shape_Simplify, KN_Shape_ColorMap_Simplify})
+    for (const KN_STYPE kind : {kAreas, kLines, kPlanarLines})
+      EXPECT_EQ(simplified(unfilled, kind, KN_OPTION_DEFAULT, simplify),
+                simplified(sound, kind, KN_OPTION_DEFAULT, simplify))
+          << kind;
 }
 
 TEST_F(ShapeSimplify, APartOfNoLengthStaysOnlyWithSpreadHeights) {

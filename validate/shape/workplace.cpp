@@ -5,6 +5,7 @@
 #include "glenvor/shapes.h"
 #include "host/mbr.h"
 #include "host/shape_converters.h"
+#include "host/true_header.h"
 #include "runtime/out_of_memory.h"
 
 namespace {
@@ -58,7 +59,10 @@ KN_BlockPtr<KN_ClassImage> KN_ShapeWorkplace::image_of(const int32_t* shape,
                                                        const int32_t* parentage) {
   auto image = KN_New_Image(context_);
   KN_ClassImage_Open_Tables(*image, graph_, KN_FTYPE_LINE);
-  KN_ClassImage_Add_Shape(*image, shape, parentage);
+  KN_Feature given;
+  given.shape = const_cast<int32_t*>(shape);
+  KN_TrueHeader header;
+  KN_ClassImage_Add_Shape(*image, header.of(given).shape, parentage);
   KN_ClassImage_Finish_Tables(*image);
   return image;
 }
