@@ -148,6 +148,7 @@ bool KN_Outlines::is_firm(int32_t feature, const OvPoint& vertex) {
     return (way.from == vertex || way.to == vertex) && ++ways <= 2 && lead_apart(lead(way), other);
   });
   if (!is_clear || outlines_[feature].kind != KN_FTYPE_AREA) return is_clear;
+  if (last.from == last.to) return false;  // the whole ring lies there
   const OvCoord way = lead(last);
   const double share = static_cast<double>(margin) / 2 / std::max(std::abs(way.x), std::abs(way.y));
   return bounds_ground(feature, last,

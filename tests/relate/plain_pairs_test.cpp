@@ -84,9 +84,11 @@ class Tidy {
       case 8:
         shape.parts = {{{x, y}, {right, top}, {right, y}, {x, y}}};
         break;
-      case 9:  // a crumb
-        shape.parts = {{{x, y}, {x + kHair / 2, y + kHair / 2}, {x + kHair, y}, {x, y}}};
+      case 9: {  // a crumb, or less than the grid can show
+        const double breadth = below(2) ? kHair : 1e-12;
+        shape.parts = {{{x, y}, {x + breadth / 2, y + breadth / 2}, {x + breadth, y}, {x, y}}};
         break;
+      }
       default:
         break;
     }
