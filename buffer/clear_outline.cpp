@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <ranges>
 
 #include "buffer/outline/deloop.h"
 #include "buffer/outline/planar.h"
@@ -304,16 +305,21 @@ KN_KeptShapes outline_rings(const KN_BufferOperation& op, const KN_Feature& area
 // to the boundary and back in a narrow wedge. That can turn over where vertices are drawn together,
 // and would then be kept.
 bool keeps_distance(const int32_t* buffer, const KN_Feature& area, const KN_BufferValues& values) {
-  const KN_ShapeLayout of_buffer = KN_Shape_Read_Layout(buffer);
-  const std::vector<OvCoord> vertices = points_of(buffer, of_buffer, 0, of_buffer.points);
-  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
   const double least = std::abs(values.distance) - kMostShift * values.tolerance;
+  if (least <= 0) return true;
+  const KN_ShapeLayout of_buffer = KN_Shape_Read_Layout(buffer);
+  std::vector<OvCoord> vertices = points_of(buffer, of_buffer, 0, of_buffer.points);
+  std::ranges::sort(vertices, {}, &OvCoord::x);  // so that each ring finds those near it
+  const KN_ShapeLayout layout = KN_Shape_Read_Layout(area.shape, KN_PartStarts::marked);
   for (int32_t part = 0; part < layout.parts; ++part) {
     const std::vector<OvCoord> ring =
         points_of(area.shape, layout, KN_Shape_Part_Begin(area.shape, layout, part),
                   KN_Shape_Part_End(area.shape, layout, part));
-    if (area.shape[layout.starts + part] >= 0 && !ov_buffer_keep_away(vertices, ring, least))
-      return false;
+    if (area.shape[layout.starts + part] < 0 || ring.empty()) continue;
+    const auto [left, right] = std::ranges::minmax(ring | std::views::transform(&OvCoord::x));
+    const auto near = std::ranges::lower_bound(vertices, left - least, {}, &OvCoord::x);
+    const auto far = std::ranges::upper_bound(vertices, right + least, {}, &OvCoord::x);
+    if (!ov_buffer_keep_away({near, far}, ring, least)) return false;
   }
   return true;
 }
