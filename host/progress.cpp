@@ -2,7 +2,6 @@
 
 #include "host/callbacks.h"
 #include "host/class_image.h"
-#include "runtime/locks.h"
 #include "runtime/poll_interval.h"
 
 void KN_Progress_Set_Steps(KN_Context& context, KN_Graph* graph, int32_t steps) {
@@ -93,7 +92,7 @@ KN_Status KN_Progress_Step(FILE* log, const KN_ClassImage& image, int32_t step, 
 
   // A track has a context of its own, but its images belong to the operation's graph.
   const KN_ContextProgress& series = image.graph->context->progress;
-  const KN_LockGuard host(KN_HostLock);
+  const auto turn = KN_Host_Turn();
   return KN_Host_Timed("kn_callback", [&] {
     return KN_Host_Call(context, KN_Callback::Progress_Call, image.graph->handle,
                         series.step_offset + step, series.step_total_offset + steps, processed,
@@ -120,7 +119,7 @@ KN_Status KN_Interrupt_Ask(const KN_ClassImage& image) {
 KN_Status KN_Interrupt_Ask(const KN_Context& context, const KN_Graph* graph) {
   if (context.progress.changes_host) return KN_OK;
   if (!KN_Host_Has(context, KN_Callback::Interrupt_Call)) return KN_OK;
-  const KN_LockGuard host(KN_HostLock);
+  const auto turn = KN_Host_Turn();
   return KN_Host_Timed("kn_interrupt", [&] {
     return KN_Host_Call(context, KN_Callback::Interrupt_Call, KN_Graph_Handle(graph));
   });

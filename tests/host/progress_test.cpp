@@ -135,6 +135,7 @@ TEST_F(ProgressThreads, TracksAskOneAtATime) {
   std::vector<std::thread> tracks;
   for (int track = 0; track < 4; ++track)
     tracks.emplace_back([this] {
+      const KN_RoleChange<bool> role(KN_ThisThread.on_track, true);
       for (int i = 0; i < 500; ++i) {
         KN_Service_Interrupt(image.get());
         KN_Service_Step_Progress_To_Stream(nullptr, image.get(), 1, 1, i, 500);
@@ -142,6 +143,28 @@ TEST_F(ProgressThreads, TracksAskOneAtATime) {
     });
   for (std::thread& track : tracks) track.join();
   EXPECT_EQ(overlaps, 0);
+}
+
+// Else a host that starts a tiled operation on another context in there can wait for ever, for
+// tracks that wait for it.
+TEST_F(ProgressThreads, OnlyTracksLockTheHost) {
+  static int locked;
+  const auto look = [](auto...) {
+    std::thread([] {
+      const std::unique_lock other(KN_HostLock, std::try_to_lock);
+      locked += !other;
+    }).join();
+    return KN_OK;
+  };
+  KN_Engine_Register_CB_Interrupt_Call(context, look);
+  KN_Engine_Register_CB_Progress_Call(context, look);
+  for (const bool on_track : {false, true}) {
+    const KN_RoleChange<bool> role(KN_ThisThread.on_track, on_track);
+    locked = 0;
+    KN_Service_Interrupt(image.get());
+    KN_Service_Step_Progress_To_Stream(nullptr, image.get(), 1, 1, 1, 1);
+    EXPECT_EQ(locked, on_track ? 2 : 0);
+  }
 }
 
 // A graph of one class; an image may hold features of classes numbered beyond it.
