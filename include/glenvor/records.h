@@ -161,7 +161,9 @@ struct KN_GraphParams {
   char host_bytes_1[168];
   int32_t host_word;
   char host_bytes_2[92];
-  KN_Mbr extent;        // covers all data of the graph
+  // Covers all data of the graph. It must lie on the grid below: most operations end with
+  // OV_X_OUT_OF_RANGE or OV_Y_OUT_OF_RANGE where it does not.
+  KN_Mbr extent;
   double xy_tolerance;  // above 0, and raised to the smallest that the extent allows
   double z_tolerance;   // of heights, in validations and tiled or chunked integrations; 0: none
   double further_tolerance;

@@ -18,8 +18,8 @@
 //   roads.shp  a shapefile, with "roads.shx". Features are numbered by their records, from 1; Z, M
 //              and attributes are not read, and what "roads.dbf" marks as deleted has no shape.
 //              Outer rings run clockwise. Polygons with M alone, and no Z, are refused; so are
-//              coordinates beyond 1e18 (OV_X_OUT_OF_RANGE), which some programs write where they
-//              have none.
+//              coordinates beyond 1e18 (OV_X_OUT_OF_RANGE, OV_Y_OUT_OF_RANGE), which some programs
+//              write where they have none.
 //   map.cx     a chain table, or
 //   map.px     a ring table, as written below. Polygon 1 is the outside.
 //   lines      for OV_OP_POLYGONIZE, rows of: line, X, Y, left layer, right layer
