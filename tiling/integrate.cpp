@@ -179,14 +179,15 @@ class TileWorker {
   KN_BlockPtr<KN_ClassImage> new_frame(std::initializer_list<KN_Mbr> boxes) {
     const KN_GraphParams& params = graph_.params;
     const OvCoordXY& grid = context_.model.xy;
-    const KN_Mbr data = KN_Mbr_Widened(loaded_, kClearance * params.xy_tolerance);
+    const KN_Mbr data = KN_Mbr_Intersection(
+        KN_Mbr_Widened(loaded_, kClearance * params.xy_tolerance), KN_Grid_Ground(params));
     const auto beyond_classes = static_cast<int32_t>(KN_Graph_Class_List(graph_).size()) + 1;
     constexpr int32_t kLowestRank = 63;
     auto frame = new_image(KN_FTYPE_AREA);
     KN_Feature feature;
     for (const KN_Mbr& box : boxes) {
-      const KN_Mbr with_data{std::max({box.xmin, data.xmin, params.x_origin, grid.x_origin}),
-                             std::max({box.ymin, data.ymin, params.y_origin, grid.y_origin}),
+      const KN_Mbr with_data{std::max({box.xmin, data.xmin, grid.x_origin}),
+                             std::max({box.ymin, data.ymin, grid.y_origin}),
                              std::min(box.xmax, data.xmax), std::min(box.ymax, data.ymax)};
       if (KN_Mbr_Area(with_data) == 0) continue;
       const KN_SearchArea rectangle = KN_Search_In(with_data);

@@ -296,6 +296,15 @@ TEST(TiledIntegration, KeepsAreasWhenTheToleranceIsBelowTheGrid) {
   for (const int64_t id : {1, 2}) EXPECT_NEAR(shape_area(scene.shape(1, id)), 2500, 1e-6);
 }
 
+TEST(TiledIntegration, ReachesTheEndOfTheGrid) {
+  Scene scene;
+  scene.host.params.x_origin = scene.host.params.y_origin = 0;
+  scene.host.params.xy_scale = static_cast<double>(OV_GRID_LIMIT) / (200 + 5 * kTolerance);
+  scene.put(5, {{{200, 200}}});
+  scene.put(3, {{{0, 200}, {200, 0}}});
+  EXPECT_EQ(scene.run({Form::tiled}), KN_OK);
+}
+
 // The tiles around it have only one point of the first. Each moves that to another's side.
 TEST(TiledIntegration, KeepsThePointThatTwoTilesLeaveToEachOther) {
   Scene scene;
