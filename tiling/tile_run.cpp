@@ -166,7 +166,7 @@ KN_Mbr process(const KN_TileRun& run, KN_Context& context, KN_TileStatus& tile, 
 
   const bool takes_all =
       run.small_runs_take_all && tile.whole_extent && tile.segments < kSmallRunSegments;
-  const KN_Mbr rectangle = takes_all ? graph.params.extent : tile.extent;
+  const KN_Mbr rectangle = takes_all ? KN_Tiled_Ground(graph, graph.params.extent) : tile.extent;
   // Where the neighbours' borders end, lines are cut that pass there: those of a fan around the
   // tile's corner all would be, and then each other. So they end where lines have parted.
   const KN_Mbr framed = run.frames_neighbours ? KN_ClassImage_Expand_Tile_Mbr(

@@ -226,6 +226,17 @@ TEST_P(ExtentsThreads, ReachTheEndOfTheGrid) {
   compare({0, 0, 100, 100}, 3, true);
 }
 
+TEST(Extents, OfASinglePointKeepIt) {
+  const dense::Graph data{.layers = {{5, {{Geometry::point, {{{50, 50}}}}}}, {1}, {5}},
+                          .extent = {50, 50, 50, 50}};
+  dense::Session session(data);
+  EXPECT_EQ(KN_Points_Overlay_With_Areas_Tiled_SEQ(&data.extent, session.open(0), session.open(1),
+                                                   session.open(2), nullptr, kUnion, kAny, kAny, 1,
+                                                   8, nullptr),
+            KN_OK);
+  EXPECT_EQ(session.classes[2]->features.size(), 1u);
+}
+
 INSTANTIATE_TEST_SUITE_P(, ExtentsThreads, testing::Values(KN_OPTION_PLANAR, KN_OPTION_NON_PLANAR),
                          [](const auto& info) {
                            return info.param == KN_OPTION_PLANAR ? "planar" : "not_planar";
