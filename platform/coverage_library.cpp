@@ -629,16 +629,17 @@ bool Coverage::clear_topology() {
            const std::string name = fields.take<std::string>();
            const bool has_items = fields.take<int64_t>();
            const auto is = [&](auto... stems) { return (name.starts_with(stems) || ...); };
-           const auto change = [&](const char* first, const char* last, auto how) {
-             const auto taken = is_taken(database_, name, first, last);
+           const auto change = [&](const Layout& own, auto how) {
+             const auto taken =
+                 is_taken(database_, name, own.columns.front().first, own.columns.back().first);
              return taken && (*taken || how());
            };
            const auto drop = [&] { return drop_table(database_, name); };
-           if (is("polygons")) return change("polygon", "arcs", drop);
-           if (is("centroids")) return change("polygon", "labels", drop);
-           if (is("region_links_")) return change("link", "polygon", drop);
+           if (is("polygons")) return change(layout_of(CoveragePolygon{}), drop);
+           if (is("centroids")) return change(layout_of(CoverageCentroid{}), drop);
+           if (is("region_links_")) return change(layout_of(CoverageRegionLink{}), drop);
            if (name == "labels")
-             return change("label", "polygon",
+             return change(layout_of(CoverageLabel{}),
                            [&] { return execute(database_, "UPDATE labels SET polygon = 0"); });
            const bool emptied =
                has_items && (is("arc_attributes", "node_attributes", "region_attributes_",
