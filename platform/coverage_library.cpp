@@ -15,6 +15,7 @@
 #include <cstring>
 #include <filesystem>
 #include <limits>
+#include <new>
 #include <span>
 #include <utility>
 
@@ -55,7 +56,8 @@ std::string identifier(std::string_view name) {
 
 CoverageStatement compile(sqlite3* database, const std::string& text) {
   sqlite3_stmt* statement = nullptr;
-  sqlite3_prepare_v2(database, text.c_str(), -1, &statement, nullptr);
+  if (sqlite3_prepare_v2(database, text.c_str(), -1, &statement, nullptr) == SQLITE_NOMEM)
+    throw std::bad_alloc();  // null would mean that a table is missing
   return CoverageStatement(statement);
 }
 
@@ -98,7 +100,8 @@ void fetch_value(sqlite3_stmt* statement, int column, CoverageValue& value) {
 template <class Take>
 bool run(sqlite3_stmt* statement, std::span<const CoverageValue> values, CoverageRow& row,
          Take take) {
-  if (!statement) return false;
+  // A failure may have ended the transaction, and what follows would be committed at once.
+  if (!statement || sqlite3_get_autocommit(sqlite3_db_handle(statement))) return false;
   const std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> running(statement, sqlite3_reset);
   for (std::size_t i = 0; i < values.size(); ++i)
     if (!bind_value(statement, static_cast<int>(i) + 1, values[i])) return false;
@@ -136,7 +139,8 @@ bool drop_table(sqlite3* database, const std::string& name) {
   const std::string listed = " WHERE table_name = ? COLLATE NOCASE";
   return execute(database, "DROP TABLE IF EXISTS " + identifier(name)) &&
          execute(database, "DELETE FROM gpkg_geometry_columns" + listed, {name}) &&
-         execute(database, "DELETE FROM gpkg_contents" + listed, {name});
+         execute(database, "DELETE FROM gpkg_contents" + listed, {name}) &&
+         execute(database, "DELETE FROM coverage_items" + listed, {name});
 }
 
 // Whether a table belongs to the user, who may keep layers of any name in the file: the engine's
@@ -557,8 +561,7 @@ bool Coverage::connect(const std::string& path, bool creates) {
     sqlite3_db_config(database_, option, 0, nullptr);
   sqlite3_busy_timeout(database_, kWaitMilliseconds);
   return execute_script(database_,
-                        "PRAGMA synchronous = OFF; PRAGMA cell_size_check = ON;"
-                        "PRAGMA cache_size = -32768; BEGIN");
+                        "PRAGMA cell_size_check = ON; PRAGMA cache_size = -32768; BEGIN");
 }
 
 bool Coverage::open(const std::string& path) {
@@ -620,10 +623,14 @@ bool Coverage::has_polygons() const {
 
 bool Coverage::clear_topology() {
   const bool keeps_points = !has_polygons();
-  // The engine's attribute tables are those with items.
-  const auto tables = query(database_,
-                            "SELECT table_name, table_name COLLATE NOCASE IN "
-                            "(SELECT table_name FROM coverage_items) FROM gpkg_contents");
+  // The engine's attribute tables are those that have a number among their items. Other programs
+  // that delete a table leave its items, and the user may give its name to another.
+  const auto tables =
+      query(database_,
+            "SELECT table_name, EXISTS "
+            "(SELECT 1 FROM coverage_items AS item, pragma_table_info(listed.table_name) AS found "
+            "WHERE item.table_name = listed.table_name AND item.name LIKE '%#' "
+            "AND item.name = found.name COLLATE NOCASE) FROM gpkg_contents AS listed");
   return tables && std::ranges::all_of(*tables, [&](const CoverageRow& row) {
            Fields fields{row};
            const std::string name = fields.take<std::string>();
@@ -639,8 +646,10 @@ bool Coverage::clear_topology() {
            if (is("centroids")) return change(layout_of(CoverageCentroid{}), drop);
            if (is("region_links_")) return change(layout_of(CoverageRegionLink{}), drop);
            if (name == "labels")
-             return change(layout_of(CoverageLabel{}),
-                           [&] { return execute(database_, "UPDATE labels SET polygon = 0"); });
+             return change(layout_of(CoverageLabel{}), [&] {
+               return !execute(database_, "SELECT polygon FROM labels LIMIT 1") ||
+                      execute(database_, "UPDATE labels SET polygon = 0");
+             });
            const bool emptied =
                has_items && (is("arc_attributes", "node_attributes", "region_attributes_",
                                 "route_attributes_", "section_attributes_") ||
@@ -659,7 +668,7 @@ bool Coverage::clear_label_lists() {
 NewCoverage::~NewCoverage() {
   if (folder_ < 0) return;
   feskar_coverage_delete(path_);
-  ::close(folder_);
+  unlock();
 }
 
 bool NewCoverage::create(const std::string& path, int32_t precision) {
@@ -682,6 +691,12 @@ bool NewCoverage::create(const std::string& path, int32_t precision) {
 
 void NewCoverage::keep() {
   ParentageFile::remove_all(path_);
+  unlock();
+}
+
+// Closing alone would leave the lock to a child process that was forked meanwhile.
+void NewCoverage::unlock() {
+  flock(folder_, LOCK_UN);
   ::close(std::exchange(folder_, -1));
 }
 
@@ -852,9 +867,11 @@ bool CoverageTable::has_item(const std::string& name) const {
 }
 
 bool CoverageTable::read_items() {
+  // Other programs that delete a table leave its items.
   const auto rows = query(database(),
                           "SELECT name, type, width, output_width, decimals FROM coverage_items "
-                          "WHERE table_name = ? ORDER BY place",
+                          "WHERE table_name = ? AND EXISTS "
+                          "(SELECT 1 FROM pragma_table_info(table_name)) ORDER BY place",
                           {name_});
   items_.clear();
   return rows && std::ranges::all_of(*rows, [&](const CoverageRow& row) {

@@ -96,7 +96,7 @@ class Coverage {
 
   bool open(const std::string& path);
   bool create(const std::string& path, int32_t precision);  // where nothing is, or an empty folder
-  bool commit();                                            // nothing may be written afterwards
+  bool commit();  // nothing may be read or written afterwards
 
   bool store_bounds(const KN_Mbr& box, double tolerance);
 
@@ -141,6 +141,8 @@ class NewCoverage {
   void keep();  // without its parentage
 
  private:
+  void unlock();
+
   std::string path_;
   int folder_ = -1;  // locked while the coverage is built
 };

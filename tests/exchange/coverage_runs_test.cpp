@@ -35,6 +35,14 @@ class OtherProgram {
   sqlite3* database_ = nullptr;
 };
 
+// Stands for the system call while one read of a database fails, as on a network drive.
+int reads_that_work;
+ssize_t read_or_fail(int file, void* to, size_t bytes, off_t at) {
+  if (reads_that_work-- != 0) return pread(file, to, bytes, at);
+  errno = ESTALE;
+  return -1;
+}
+
 class CoverageRuns : public CoverageTest {
  protected:
   // Squares of 100 and 16 that share a side, the first with a gap of 4 and a dangle; two regions
@@ -318,6 +326,40 @@ TEST_F(CoverageRuns, LayersOfTheUserStay) {
         EXPECT_EQ(other.query("SELECT labels FROM \"" + name + '"'), "kept ") << name << i;
     }
   }
+}
+
+// Other programs show them as layers, and some of them are always empty. Not all programs strike a
+// table that they delete off the list.
+TEST_F(CoverageRuns, TablesThatTheUserDeletesAreMadeAnew) {
+  OtherProgram other(path("map"));
+  for (const std::string name : {"'general_attributes'", "'polygon_attributes'"})
+    other.query("DROP TABLE " + name + "; DELETE FROM gpkg_contents WHERE table_name = " + name);
+  other.query("DROP TABLE labels; DROP TABLE arc_attributes");
+  prepare({areas({{square(20, 0, 1)}})}).CoverageOutput = 1;
+  set_name(request.OutputRoot, path("map"));
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(stored().texts(polygon, {"AREA"}), (Texts{"-1", "1"}));
+
+  other.query("CREATE TABLE arc_attributes (of_the_user)");
+  other.query("INSERT INTO arc_attributes VALUES ('kept')");
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(other.query("SELECT * FROM arc_attributes"), "kept ");
+}
+
+TEST_F(CoverageRuns, AReadThatFailsReplacesNothing) {
+  const std::string before = contents("map/coverage.gpkg");
+  prepare({areas({{square(20, 0, 1)}})}).CoverageOutput = 1;
+  set_name(request.OutputRoot, path("map"));
+  sqlite3_vfs* disk = sqlite3_vfs_find(nullptr);
+  disk->xSetSystemCall(disk, "pread64", reinterpret_cast<sqlite3_syscall_ptr>(read_or_fail));
+  int32_t failed = 0;
+  for (int32_t status = 1; status; failed += status != 0) {
+    reads_that_work = failed;
+    status = run();
+    EXPECT_EQ(contents("map/coverage.gpkg") == before, status != 0) << failed;
+  }
+  EXPECT_GT(failed, 0);
+  disk->xSetSystemCall(disk, nullptr, nullptr);
 }
 
 TEST_F(CoverageRuns, DamageGivesAStatus) {
