@@ -61,6 +61,7 @@ constinit OvExchange ov_exchange = {
     .Shapefile_Write_Line = KN_Shapefile_Write_Line,
     .Shapefile_Write_Point = KN_Shapefile_Write_Point,
     .Shapefile_Close_Output = KN_Shapefile_Close_Output,
+    .Shapefile_Save = KN_Shapefile_Save,
     .Shapefile_Put_In_Place = KN_Shapefile_Put_In_Place,
 
     .Coverage_Create_Area_Output = create_coverage<KN_CoverageResult::areas>,

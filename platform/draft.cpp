@@ -1,7 +1,9 @@
 #include "platform/draft.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -34,6 +36,17 @@ std::string Draft::add(const char* suffix) {
   return draft;
 }
 
+bool Draft::File::has_target() const {
+  return access(target.c_str(), F_OK) == 0;
+}
+
+bool Draft::File::save() const {
+  const int file = open(draft.c_str(), O_WRONLY | O_CLOEXEC);
+  const bool is_saved = TEMP_FAILURE_RETRY(fsync(file)) == 0;
+  close(file);
+  return is_saved;
+}
+
 bool Draft::File::replace() {
   is_kept = link(target.c_str(), old.c_str()) == 0;
   is_first = !is_kept && errno == ENOENT;
@@ -43,6 +56,12 @@ bool Draft::File::replace() {
 void Draft::File::restore() {
   if (is_kept) std::rename(old.c_str(), target.c_str());
   if (is_first) unlink(target.c_str());
+}
+
+const char* Draft::save() const {
+  if (std::ranges::none_of(files_, &File::has_target)) return nullptr;
+  const auto refused = std::ranges::find_if_not(files_, &File::save);
+  return refused == files_.end() ? nullptr : refused->suffix;
 }
 
 const char* Draft::put_in_place() {

@@ -30,6 +30,11 @@ class Draft {
   // Where the file with that suffix is to be written. The suffix must outlive the draft.
   std::string add(const char* suffix);
 
+  // A disk may refuse bytes long after it has taken them, and a power cut loses what it has not
+  // written. So before old files are replaced, those of the draft, which must be closed, are saved.
+  // Where there are none it costs nothing. Answers null, or the suffix of the first that could not.
+  const char* save() const;
+
   // Ends the draft. Its files, which must be closed, take their places in the order in which they
   // were added. Answers null, or the suffix of the first that could not: then the old files are
   // back, unless the system allows no hard links to them. A process that is killed meanwhile leaves
@@ -45,6 +50,8 @@ class Draft {
     std::string old;  // a second name for the target that is replaced, until all are in place
     bool is_kept = false, is_first = false;  // the old target; the new one, where there was none
 
+    bool has_target() const;
+    bool save() const;
     bool replace();
     void restore();
   };

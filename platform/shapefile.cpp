@@ -3,6 +3,7 @@
 #include <shapefil.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -11,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <new>
+#include <string_view>
 #include <utility>
 
 namespace {
@@ -18,19 +20,19 @@ namespace {
 // --- The files under the library ---
 //
 // The library seeks before every record, which empties a stream's buffer each time, and overlooks
-// most failed writes. These streams seek only when they must move, and remember a failure.
+// most failures. These streams seek only when they must move, and remember a failure.
 
 constexpr std::size_t kBufferBytes = 1 << 16;
 
 struct Stream {
   FILE* file;
-  bool* write_failed;  // null in a reader
+  bool* failed;
   SAOffset position = 0;
   bool is_writing = false;
   char buffer[kBufferBytes];
 
   bool check(bool done) {
-    if (!done && write_failed) *write_failed = true;
+    if (!done) *failed = true;
     return done;
   }
   bool move(SAOffset offset, int whence) {
@@ -45,7 +47,7 @@ struct Stream {
 };
 
 // The library hands the hook that opens a file nothing but its name.
-thread_local bool* write_failed_of_new_streams = nullptr;
+thread_local bool* failed_of_new_streams = nullptr;
 
 // Closing answers nothing, and leaves the index empty when there is no memory to write it.
 thread_local bool library_complained = false;
@@ -57,11 +59,17 @@ Stream& stream_of(SAFile file) {
 // From release 1.6 on the library also passes a user's pointer, and writes from constant data.
 template <class... User>
 SAFile open_stream(const char* name, const char* access, User...) {
+  if (access == std::string_view("r")) return nullptr;  // the code page, but no text is read
   std::unique_ptr<Stream> stream(new (std::nothrow) Stream);
   char mode[8];
   std::snprintf(mode, sizeof mode, "%se", access);  // not inherited by the host's children
-  if (!stream || !(stream->file = std::fopen(name, mode))) return nullptr;
-  stream->write_failed = write_failed_of_new_streams;
+  if (!stream || !(stream->file = std::fopen(name, mode))) {
+    // Without a table no feature is deleted, but one that cannot be read must not pass for none.
+    if (access == std::string_view("rb") && !(stream && errno == ENOENT))
+      *failed_of_new_streams = true;
+    return nullptr;
+  }
+  stream->failed = failed_of_new_streams;
   std::setvbuf(stream->file, stream->buffer, _IOFBF, kBufferBytes);
   return reinterpret_cast<SAFile>(stream.release());
 }
@@ -71,6 +79,7 @@ SAOffset read_stream(void* data, SAOffset size, SAOffset count, SAFile file) {
   stream.turn(false);
   const SAOffset bytes = std::fread(data, 1, size * count, stream.file);
   stream.position += bytes;
+  stream.check(!std::ferror(stream.file));
   return size ? bytes / size : 0;
 }
 
@@ -100,8 +109,8 @@ int close_stream(SAFile file) {
   return !stream->check(std::fclose(stream->file) == 0);
 }
 
-SAHooks hooks_that_report_to(bool* write_failed) {
-  write_failed_of_new_streams = write_failed;
+SAHooks hooks_that_report_to(bool* failed) {
+  failed_of_new_streams = failed;
   SAHooks hooks;
   SASetupDefaultHooks(&hooks);
   hooks.FOpen = open_stream;
@@ -202,7 +211,7 @@ KN_Mbr ShapefileShape::box(KN_Mbr around) const {
 }
 
 ShapefileReader::ShapefileReader(const std::string& name) {
-  SAHooks hooks = hooks_that_report_to(nullptr);
+  SAHooks hooks = hooks_that_report_to(&read_failed_);
   std::unique_ptr<SHPInfo, decltype(&SHPClose)> shapes(
       SHPOpenLL((name + ".shp").c_str(), "rb", &hooks), SHPClose);
   if (!shapes) return;
@@ -214,8 +223,8 @@ ShapefileReader::ShapefileReader(const std::string& name) {
     extent_ = {low[0], low[1], high[0], high[1]};
   type_ = static_cast<ShapefileType>(type);
   SHPSetFastModeReadObject(shapes.get(), true);
-  shapes_ = shapes.release();
   table_ = DBFOpenLL((name + ".dbf").c_str(), "rb", &hooks);
+  if (!read_failed_) shapes_ = shapes.release();
 }
 
 ShapefileReader::~ShapefileReader() {
@@ -232,6 +241,7 @@ bool ShapefileReader::read(int32_t record, ShapefileShape& shape) {
   const auto table = static_cast<DBFHandle>(table_);
   const bool is_deleted =
       table && record < DBFGetRecordCount(table) && DBFIsRecordDeleted(table, record);
+  if (read_failed_) return false;
   if (object->nVertices == 0 || is_deleted) return true;
   shape.x.assign(object->padfX, object->padfX + object->nVertices);
   shape.y.assign(object->padfY, object->padfY + object->nVertices);
@@ -303,6 +313,11 @@ int32_t ShapefileWriter::finish() {
     DBFClose(table);
   }
   write_failed_ |= library_complained;
+  return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
+}
+
+int32_t ShapefileWriter::save() {
+  write_failed_ |= draft_.save() != nullptr;
   return write_failed_ ? OV_SHAPEFILE_WRITE : 0;
 }
 

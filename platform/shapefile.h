@@ -42,7 +42,8 @@ struct ShapefileShape {
 
 class ShapefileReader {
  public:
-  // Needs the ".shp" and the ".shx" file. Stays closed when one is missing or its header is none.
+  // Needs the ".shp" and the ".shx" file. Stays closed when one is missing or its header is none,
+  // or when there is a ".dbf" file that cannot be read.
   explicit ShapefileReader(const std::string& name);
   ~ShapefileReader();
   ShapefileReader(const ShapefileReader&) = delete;
@@ -65,6 +66,7 @@ class ShapefileReader {
   ShapefileType type_{};
   int32_t records_ = 0;
   KN_Mbr extent_ = KN_EMPTY_MBR;
+  bool read_failed_ = false;
 };
 
 // A column of numbers.
@@ -93,8 +95,11 @@ class ShapefileWriter {
   // OV_SHAPEFILE_VALUE when it does not fit without any, and nothing is written.
   int32_t write(const ShapefileShape& shape, std::initializer_list<double> values);
 
-  // Writes out what is left. All but closing is over then.
+  // Writes out what is left. All but saving and closing is over then.
   int32_t finish();
+
+  // Has the disk keep what closing puts in the place of old files.
+  int32_t save();
   int32_t close();
 
  private:

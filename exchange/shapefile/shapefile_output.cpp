@@ -145,6 +145,11 @@ void KN_Shapefile_Close_Output(OvWorkArea& work) {
   for (File& file : output.files) ov_check(file.writer.finish());
 }
 
+void KN_Shapefile_Save(OvWorkArea& work) {
+  if (!work.shapefiles) return;
+  for (File& file : work.shapefiles->files) ov_check(file.writer.save());
+}
+
 void KN_Shapefile_Put_In_Place(OvWorkArea& work) {
   const std::shared_ptr<KN_ShapefileOutput> output = std::move(work.shapefiles);
   if (!output) return;

@@ -28,4 +28,5 @@ void KN_Shapefile_Write_Point(OvWorkArea& work);
 void KN_Shapefile_Close_Output(OvWorkArea& work);
 
 // All that the run has closed.
+void KN_Shapefile_Save(OvWorkArea& work);
 void KN_Shapefile_Put_In_Place(OvWorkArea& work);

@@ -268,7 +268,7 @@ enum KN_PUBLIC OvprocStatEnum : int32_t {
   OV_POLYGON_REFS_CHANNEL = 23,    // the channel of polygon references cannot be opened
   OV_COVERAGE_POLYGON_PARENTAGE = 23,        // a coverage's polygon parentage cannot be made
   OV_COVERAGE_CLOSE = 24,                    // a coverage cannot be finished
-  OV_CODE_FILE = 25,                         // the selection expression cannot be evaluated
+  OV_CODE_FILE = 25,                         // the selection expression cannot be read or evaluated
   OV_COVERAGE_ROW = 26,                      // a row of an arc, a node or a point cannot be written
   OV_SEAM_FILE_WRITE = 27,                   // a seam file cannot be rewritten
   OV_COVERAGE_POLYGON_PARENTAGE_WRITE = 27,  // a coverage's polygon parentage cannot be written

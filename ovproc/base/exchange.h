@@ -51,7 +51,7 @@ struct OvExchange {
   void (*Shapefile_Point_Add_Vertex)(OvWorkArea& work, const OvPoint& at);
   Run Shapefile_Write_Polygon, Shapefile_Write_Line, Shapefile_Write_Point;
   Run Shapefile_Close_Output;
-  Run Shapefile_Put_In_Place;  // all that the run has written
+  Run Shapefile_Save, Shapefile_Put_In_Place;  // all that the run has written
 
   // Coverage sinks. Adding a vertex answers whether the arc is full and must be cut.
   Run Coverage_Create_Area_Output, Coverage_Create_Line_Output, Coverage_Create_Point_Output;

@@ -1,6 +1,7 @@
 #include "ovproc/classify/selection.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <string_view>
@@ -9,12 +10,16 @@
 
 namespace {
 
-// False when there is no file of that name to read.
+// False when there is no file of that name.
 bool parse_file(const char* name, OvSelectionParser& parser) {
+  std::error_code error;
+  const auto found = std::filesystem::status(name, error);
+  if (found.type() == std::filesystem::file_type::not_found || is_directory(found)) return false;
   std::ifstream file(name);
   std::string line;
   while (std::getline(file, line)) parser.parse(line);
-  return file.is_open() && !file.bad();
+  if (!file.is_open() || file.bad()) throw OV_CODE_FILE;
+  return true;
 }
 
 // Whether every operation finds its operands and the values fit.

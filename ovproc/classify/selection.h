@@ -12,9 +12,9 @@ constexpr int32_t kSelectionValues = 100;
 void ov_classify_begin(OvWorkArea& work);
 
 // Puts the run's program into the work area: that of the selection text, or "{SEL 1}" where the
-// text names no readable file. Throws OV_TOO_MANY_STATEMENTS, OV_NO_STATEMENT and OV_NO_SUCH_LAYER
-// for a text that is no program, and OV_CODE_FILE for a program that lacks operands or holds too
-// many values.
+// text names no file. Throws OV_TOO_MANY_STATEMENTS, OV_NO_STATEMENT and OV_NO_SUCH_LAYER for a
+// text that is no program, and OV_CODE_FILE for a file that cannot be read and for a program that
+// lacks operands or holds too many values.
 void ov_classify_load_program(OvWorkArea& work);
 
 void ov_classify_print_program(const OvWorkArea& work);

@@ -257,7 +257,10 @@ void ov_output_close_points(OvWorkArea& work) {
 }
 
 void ov_output_put_in_place(OvWorkArea& work) {
-  // Coverages come first, since they can still fail: on a full disk, or while others read them.
+  // What can still fail comes first: a disk that does not keep what it has taken, then coverages,
+  // which others may be reading.
+  ov_exchange.Shapefile_Save(work);
+  if (work.output) ov_tables_save(work);
   ov_exchange.Coverage_Commit(work);
   ov_exchange.Shapefile_Put_In_Place(work);
   if (work.output) ov_tables_put_in_place(work);

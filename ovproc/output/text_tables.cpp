@@ -43,6 +43,11 @@ FILE* open_file(OvWorkArea& work, OvTable table) {
   return ov_output_state(work).tables.files[static_cast<int32_t>(table)];
 }
 
+// Takes the suffix of a table that a draft could not do something with, or null.
+void check(const char* refused) {
+  if (refused) throw std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
+}
+
 }  // namespace
 
 void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable> tables) {
@@ -83,10 +88,12 @@ void ov_tables_close(OvWorkArea& work) {
   closing.conclude();
 }
 
+void ov_tables_save(OvWorkArea& work) {
+  for (const Draft& draft : ov_output_state(work).tables.drafts) check(draft.save());
+}
+
 void ov_tables_put_in_place(OvWorkArea& work) {
-  for (Draft& draft : ov_output_state(work).tables.drafts)
-    if (const char* refused = draft.put_in_place())
-      throw std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
+  for (Draft& draft : ov_output_state(work).tables.drafts) check(draft.put_in_place());
 }
 
 void ov_tables_abandon(OvWorkArea& work) {

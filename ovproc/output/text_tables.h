@@ -26,8 +26,9 @@ void ov_tables_open(OvWorkArea& work, OvKind kind, std::initializer_list<OvTable
 // Closes all that are open, and then throws the status of one that was not written whole.
 void ov_tables_close(OvWorkArea& work);
 
-// Tables that are closed take the place of old ones when they are put there. All that the run has
-// not put in place is gone when it is abandoned.
+// Tables that are closed take the place of old ones when they are put there, and should be saved
+// before. All that the run has not put in place is gone when it is abandoned.
+void ov_tables_save(OvWorkArea& work);
 void ov_tables_put_in_place(OvWorkArea& work);
 void ov_tables_abandon(OvWorkArea& work);
 

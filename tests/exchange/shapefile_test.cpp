@@ -1,11 +1,22 @@
 #include <sys/resource.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <map>
 #include <random>
 
 #include "tests/exchange/exchange_fixture.h"
 #include "tests/support/dense_data.h"
+
+static int saves_that_work = -1;  // all
+
+// Takes the place of the system's, for a disk that fails to write what it has taken.
+int fsync(int file) {
+  if (saves_that_work-- != 0) return fdatasync(file);
+  errno = EIO;
+  return -1;
+}
 
 namespace {
 
@@ -179,6 +190,18 @@ TEST_F(Shapefiles, OfOtherPrograms) {
   }
 }
 
+// Reading this file is an error of the disk from the first byte on.
+TEST_F(Shapefiles, WhatCannotBeReadIsNotTakenForMissing) {
+  const char* const kUnreadable = "/proc/self/mem";
+  const FileLayer parcels = areas(holed_squares());
+  EXPECT_EQ(run({parcels}, OV_OP_OVERLAY, "missing"), 0);
+  EXPECT_EQ(run({parcels}, OV_OP_OVERLAY, kUnreadable), OV_CODE_FILE);
+  std::filesystem::remove(path("in1.dbf"));
+  EXPECT_EQ(run({parcels}), 0);
+  std::filesystem::create_symlink(kUnreadable, path("in1.dbf"));
+  EXPECT_EQ(run({parcels}), OV_SHAPEFILE_OPEN);
+}
+
 // The header of an empty file says (0, 0), which would cost far-off data most of their digits.
 TEST_F(Shapefiles, EmptyFilesHaveNoExtent) {
   ASSERT_EQ(run({areas({})}), 0);
@@ -260,6 +283,16 @@ TEST_F(Shapefiles, FailedRunsReplaceNothing) {
   request.StepsHook = [](void*, int32_t) -> int32_t { return KN_STATUS_NO_CALLBACK; };
   EXPECT_EQ(run(), KN_STATUS_NO_CALLBACK);
   EXPECT_EQ(results(), before);
+
+  request.StepsHook = nullptr;
+  for (int files = 0; files < 4; ++files) {
+    saves_that_work = files;
+    EXPECT_EQ(run(), files < 3 ? OV_SHAPEFILE_WRITE : OV_TABLE_PARENTAGE);
+    EXPECT_EQ(results(), before) << files;
+  }
+  saves_that_work = -1;
+  EXPECT_EQ(run(), 0);
+  EXPECT_EQ(measures(), Texts{"9.000"});
 }
 
 TEST_F(Shapefiles, FalseClaimsAreRefused) {
