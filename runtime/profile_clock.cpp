@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <cstddef>
 #include <cstdio>
 #include <list>
 #include <mutex>
@@ -23,7 +24,12 @@ struct ProfileClock {
 
 // Tracks start and stop clocks too.
 std::mutex clocks_mutex;
-std::list<ProfileClock> clocks;  // newest first
+
+// Newest first. Never destroyed: threads may still run while the process ends.
+using Clocks = std::list<ProfileClock>;
+alignas(Clocks) std::byte room[sizeof(Clocks)];
+Clocks& clocks = *new (room) Clocks;
+
 const int64_t process_start = clock_milliseconds();
 
 ProfileClock* find_clock(const char* name) {

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <mutex>
 #include <numbers>
-#include <vector>
 
 using std::numbers::pi;
 
@@ -18,17 +17,15 @@ double ov_buffer_chord_height(double radius, int32_t points) {
 }
 
 std::span<const OvCoord> ov_buffer_circle_table(int32_t points) {
-  static struct {
-    std::once_flag made;
-    std::vector<OvCoord> entries;
-  } tables[kMostCirclePoints + 1];
+  // Without destructors: threads may still draw while the process ends.
+  static std::once_flag made[kMostCirclePoints + 1];
+  static OvCoord tables[kMostCirclePoints + 1][kMostCirclePoints + 1];
 
-  auto& table = tables[points];
-  std::call_once(table.made, [&] {
+  const std::span table(tables[points], points + 1);
+  std::call_once(made[points], [&] {
     const double step = 2 * pi / points;
-    table.entries.assign(points + 1, {1, 0});
-    for (int32_t k = 1; k < points; ++k)
-      table.entries[k] = {std::cos(k * step), std::sin(k * step)};
+    table.front() = table.back() = {1, 0};
+    for (int32_t k = 1; k < points; ++k) table[k] = {std::cos(k * step), std::sin(k * step)};
   });
-  return table.entries;
+  return table;
 }

@@ -1,3 +1,6 @@
+#include <cstdlib>
+
+#include "buffer/outline/circle.h"
 #include "buffer/outline/runs.h"
 #include "buffer/passes/steps.h"
 #include "runtime/lent_value.h"
@@ -32,6 +35,16 @@ TEST(CirclePoints, FollowTheChordHeight) {
   EXPECT_NEAR(KN_Buffer_Get_ChordHeight(100, 70), 0.100693, 1e-6);
   EXPECT_EQ(KN_Buffer_Get_NumCirclePoints(0, 1, &points).code, 212);
   EXPECT_EQ(KN_Buffer_Get_NumCirclePoints(1, 1, nullptr).code, 3);
+}
+
+// Its threads and global objects may still make buffers while the process ends.
+TEST(CirclePoints, OutliveTheHost) {
+  const auto run = [] {
+    std::atexit([] { std::_Exit(ov_buffer_circle_table(36)[0] != OvCoord{1, 0}); });
+    ov_buffer_circle_table(36);
+    std::exit(2);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(OutlinesTest, OfAStraightLine) {
