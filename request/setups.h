@@ -188,7 +188,7 @@ struct KN_SetupInput {
   double tolerance = -1;  // in place of the graph's
 
   // The types of the rules of a validation, in the order of its rule set, and for each class of the
-  // graph what KN_RuleSet_Class_Flags says.
+  // graph what KN_RuleSet::class_flags says.
   std::span<const int32_t> rule_types = {};
   std::span<const int32_t> class_flags = {};
 };

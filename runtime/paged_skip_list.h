@@ -1,8 +1,9 @@
 #pragma once
 
-// The ordered container for tables that may outgrow memory. It orders records as SkipList does,
-// equal ones newest first, and keeps at most 64 pages of 128 KB in memory, the rest in a temporary
-// file. Runs of nearby keys work on one page and cost a few steps each.
+// The ordered container for tables that may outgrow memory; no operation has one today. It orders
+// records as SkipList does, equal ones newest first, and keeps at most 64 pages of 128 KB in
+// memory, the rest in a temporary file. Runs of nearby keys work on one page and cost a few steps
+// each.
 //
 // The address of a record holds until the list or one of its cursors is used again. Whatever needs
 // a page that is not in memory may throw as KN_PageStore says; an insertion or removal that throws
