@@ -49,7 +49,7 @@ class Settings {
   Settings(KN_Graph& graph, const OvGlobe* globe)
       : graph_(graph),
         context_(*graph.context),
-        hosts_extent_(graph.params.extent),
+        hosts_params_(graph.params),
         upper_(context_.output.upper_segments, context_.output.upper_segments),
         lower_(context_.output.lower_segments, context_.output.lower_segments),
         globe_(context_.buffer.globe, globe),
@@ -65,13 +65,16 @@ class Settings {
     if (const OvGlobe* globe = context_.buffer.globe)
       extent = KN_Mbr_Intersection(KN_Mbr_Widened(context_.buffer.ground, KN_Buffer_Margin(graph_)),
                                    globe->span);
-    extent = KN_Mbr_Union(hosts_extent_, extent);
+    extent = KN_Mbr_Union(hosts_params_.extent, extent);
+    // A distance that was refused may reach off the grid, and so would every later call.
+    const KN_Mbr grid = KN_Grid_Ground(graph_.params);
+    if (extent.xmax > grid.xmax || extent.ymax > grid.ymax) graph_.params = hosts_params_;
   }
 
  private:
   KN_Graph& graph_;
   KN_Context& context_;
-  const KN_Mbr hosts_extent_;
+  const KN_GraphParams hosts_params_;
   const KN_LentValue<int32_t> upper_, lower_;
   const KN_LentValue<const OvGlobe*> globe_;
   const KN_LentValue<KN_Mbr> ground_;

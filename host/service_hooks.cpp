@@ -165,5 +165,7 @@ int32_t KN_Service_Precision_Kind(void* context) {
 
 int32_t KN_Service_Decrement_Counter(void* context) {
   const KN_LockGuard counter(KN_CounterLock);
-  return --context_of(context).buffer.circle_counter;
+  int32_t& last = context_of(context).buffer.circle_counter;
+  if (last == INT32_MIN) last = 0;  // the numbers begin anew
+  return --last;
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "ovproc/base/class_list.h"
+#include "tiling/base/parallel_features.h"
 
 namespace {
 
@@ -123,7 +124,7 @@ void KN_Write_Areas_Overlay_Final(KN_ResultWriter& writer, KN_Class& output) {
 void KN_Write_Areas_Clip_With_MBR(KN_ResultWriter& writer, KN_Class& cls,
                                   const KN_FeatureClass& staged) {
   write_polygons(writer, cls, [&] {
-    writer.feature.id = ++writer.context->output.parallel_features;
+    writer.feature.id = KN_Track_Next_Number(cls);
     writer.feature.second_id = 0;
     KN_ClassImage_Add_Feature(*writer.images[2], staged, writer.feature);
     KN_ResultWriter_Release_Feature(writer);

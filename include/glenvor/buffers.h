@@ -36,8 +36,8 @@
 // KN_STATUS_INTEGRATE and KN_STATUS_OVERLAY_TYPE.
 //
 // The graph. Buffers reach beyond their input, so the extent in the input's graph record grows to
-// hold them, and its origin moves below them if need be. Both stay so after the call. Without input
-// nothing changes and nothing is added.
+// hold them, and its origin moves below them if need be. Both stay so after the call, unless that
+// would leave the grid. Without input nothing changes and nothing is added.
 //
 // Near vertices. A vertex of a line or an area within the graph's tolerance of the one before is
 // left out, with its Z, M, identifier and parentage. The ends of each part stay, and so does a
@@ -59,7 +59,7 @@
 // each ring. With the parallel factor KN_ALL_PROCESSORS long boundaries are drawn on four threads.
 //
 // The arcs that it draws have the parentage -1, -2 and so on. These numbers go on from call to call
-// on a context, and from -1001 after KN_Buffer_Lines.
+// on a context, and from -1001 after KN_Buffer_Lines; they begin anew before 32 bits end.
 //
 // KN_STATUS_EMPTY_BUFFER when nothing is left of a planar band in one feature,
 // KN_STATUS_BUFFER_FAILED when an area cannot be buffered, KN_STATUS_FIRST_RING for one that starts

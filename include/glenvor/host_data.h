@@ -96,9 +96,10 @@ KN_API KN_Status KN_Class_Transform_Feature(KN_Class* cls, bool input, KN_Featur
 // ---- Adding features from parallel tracks
 //
 // Any number of threads may call these at once; they reach the host one at a time. A feature gets
-// the next number of its context's running counter as identifier. Nothing resets the counter and
-// the host is not asked, so the class may have that identifier already. KN_STATUS_NULL_CLASS for a
-// null class, KN_STATUS_NULL_ITEM for another argument that is needed and null.
+// the next number of its context's running counter as identifier. The counter goes on from call to
+// call, begins anew after 2,147,483,647, and the host is not asked, so the class may have that
+// identifier already. KN_STATUS_NULL_CLASS for a null class, KN_STATUS_NULL_ITEM for another
+// argument that is needed and null.
 
 KN_API KN_Status KN_Fid_Get_New_PRL(KN_Class* cls, int64_t* fid);
 

@@ -389,11 +389,13 @@ TEST_F(AreaBufferThreads, TracksGiveTheSameShapesAndArcsEveryTime) {
   const std::vector<Shape> first = shapes(new_areas);
   const std::vector<int32_t> arcs = new_areas.features.begin()->second.parentage;
   EXPECT_EQ(news(), "?+");
-  inside().buffer.circle_counter = 0;
-  ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
-  EXPECT_EQ(shapes(new_areas), first);
   EXPECT_GT(arcs.size(), 1000u);
-  EXPECT_EQ(new_areas.features.begin()->second.parentage, arcs);
+  for (const int32_t last : {0, INT32_MIN}) {  // the numbers begin anew after the last
+    inside().buffer.circle_counter = last;
+    ASSERT_EQ(buffer(1, 1, {kNonPlanar, kSingle}), KN_OK);
+    EXPECT_EQ(shapes(new_areas), first);
+    EXPECT_EQ(new_areas.features.begin()->second.parentage, arcs) << last;
+  }
 }
 
 TEST_F(AreaBufferTest, PlanarIsTheUnionOfEachByItself) {
@@ -606,6 +608,16 @@ TEST_F(AreaBufferTest, Refusals) {
   add(areas, "c", Geometry::polygon, {star({50, 50}, 40, [](int) { return 5; })});
   EXPECT_EQ(buffer(1, 1, {kNonPlanar}).code, 370);
   EXPECT_EQ(news().find_first_of("+x"), std::string::npos);
+}
+
+// It would else have every later call refused too.
+TEST_F(AreaBufferTest, ADistanceThatReachesOffTheGridLeavesTheGraphAsItWas) {
+  add(areas, "a", Geometry::polygon, {box(0, 0, 10, 10)});
+  opened(areas);
+  const KN_GraphParams before = graph->params;
+  EXPECT_EQ(buffer(1e15), (KN_Status{KN_KIND_PROCESSOR, OV_X_OUT_OF_RANGE}));
+  EXPECT_EQ(std::memcmp(&graph->params, &before, sizeof before), 0);
+  EXPECT_EQ(buffer(5), KN_OK);
 }
 
 TEST_F(AreaBufferTest, LeavesTheContextAsItWas) {

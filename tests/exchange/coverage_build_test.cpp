@@ -1,4 +1,6 @@
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -258,6 +260,19 @@ TEST_F(CoverageBuild, TakesTheNameForItself) {
   ASSERT_EQ(build(), KN_OK);
   EXPECT_EQ(stored().file<CoverageArc>().size(), 1u);
   EXPECT_TRUE(NewCoverage().create(path("map"), Coverage::kDouble));
+}
+
+// A host may start a pool of workers while another thread builds a coverage.
+TEST_F(CoverageBuild, ChildProcessesDoNotKeepItsName) {
+  NewCoverage coverage;
+  EXPECT_TRUE(coverage.create(path("map"), Coverage::kDouble));
+  const pid_t child = fork();
+  if (child == 0) _exit(sleep(60));
+  ASSERT_GT(child, 0);
+  coverage.keep();
+  EXPECT_TRUE(NewCoverage().create(path("map"), Coverage::kDouble));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 // ---- Failures

@@ -252,6 +252,8 @@ TEST_F(Progress, WhatOneRunLeavesForTheNext) {
   EXPECT_EQ(inside().counts.processed, 2'147'483'646);
   EXPECT_EQ(KN_Service_Decrement_Counter(context), -1);
   EXPECT_EQ(KN_Service_Decrement_Counter(context), -2);
+  inside().buffer.circle_counter = INT32_MIN;
+  EXPECT_EQ(KN_Service_Decrement_Counter(context), -1);
 }
 
 }  // namespace

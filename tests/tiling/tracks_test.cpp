@@ -66,6 +66,15 @@ class ParallelAdds : public TreeTest {
   KN_Feature made;
 };
 
+TEST_F(ParallelAdds, NumbersBeginAnewAfterTheLast) {
+  KN_Class* const cls = open_class(*areas);
+  inside().output.parallel_features = INT32_MAX - 1;
+  for (const int64_t id : {INT32_MAX, 1, 2}) {
+    ASSERT_EQ(KN_Class_Add_Area_Feature_PRL(cls, feature(square), nullptr), KN_OK);
+    EXPECT_EQ(made.id, id);
+  }
+}
+
 TEST_F(ParallelAdds, NumberFeaturesAndAddOrKeepThem) {
   KN_Class *area_class = open_class(*areas), *point_class = open_class(*points);
   const KN_OperationSlot slot(inside(), 3);

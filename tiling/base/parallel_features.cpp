@@ -43,7 +43,7 @@ KN_ClassRunInfo KN_Class_Get_Run_Info(KN_Class& cls) {
 int32_t KN_Track_Next_Number(const KN_Class& cls, int32_t features) {
   const auto turn = KN_Host_Turn();
   int32_t& counter = cls.graph->context->output.parallel_features;
-  if (counter > INT32_MAX - features) throw KN_STATUS_ID_TOO_LARGE;
+  if (counter > INT32_MAX - features) counter = 0;
   return counter += features;
 }
 
