@@ -9,7 +9,7 @@
 #include "tests/exchange/exchange_fixture.h"
 #include "tests/support/dense_data.h"
 
-static int saves_that_work = -1;  // all
+static thread_local int saves_that_work = -1;  // all
 
 // Takes the place of the system's, for a disk that fails to write what it has taken.
 int fsync(int file) {
