@@ -64,7 +64,7 @@ void KN_Buffer_Share_Work(
 
 void KN_Buffer_Number_Arcs(KN_BufferOperation& op, KN_KeptShapes& shapes, int32_t last) {
   int32_t& counter = op.context.buffer.circle_counter;
-  if (counter < kFirstArcOfTrack) counter = 0;  // a piece has room for its numbers, then
+  if (counter < kFirstArcOfTrack) counter = 0;  // begins anew, with room for any piece's numbers
   for (KN_KeptShape& shape : shapes) {
     int32_t* const parentage = shape.feature().parentage;
     for (int32_t i = 0; parentage && i < parentage[0]; ++i)

@@ -43,8 +43,8 @@ FILE* open_file(OvWorkArea& work, OvTable table) {
   return ov_output_state(work).tables.files[static_cast<int32_t>(table)];
 }
 
-// Takes the suffix of a table that a draft could not do something with, or null.
-void check(const char* refused) {
+// Takes what a draft answers: null, or the suffix of a table that it could not keep.
+void check_draft(const char* refused) {
   if (refused) throw std::ranges::find(kTables, refused, &TableKind::suffix)->failure;
 }
 
@@ -89,11 +89,11 @@ void ov_tables_close(OvWorkArea& work) {
 }
 
 void ov_tables_save(OvWorkArea& work) {
-  for (const Draft& draft : ov_output_state(work).tables.drafts) check(draft.save());
+  for (const Draft& draft : ov_output_state(work).tables.drafts) check_draft(draft.save());
 }
 
 void ov_tables_put_in_place(OvWorkArea& work) {
-  for (Draft& draft : ov_output_state(work).tables.drafts) check(draft.put_in_place());
+  for (Draft& draft : ov_output_state(work).tables.drafts) check_draft(draft.put_in_place());
 }
 
 void ov_tables_abandon(OvWorkArea& work) {
